@@ -6,7 +6,7 @@ import { hubOf } from './keyed-url.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { firstDayOf } from './periods.ts';
 import { supply, type Provider, type ProviderCall } from './provider.ts';
-import { optionalCount, optionalDate, text, texts } from './query-fields.ts';
+import { optionalCount, periodQuery, text, texts } from './query-fields.ts';
 
 const keyField = 'bls_api_key';
 
@@ -47,7 +47,7 @@ export const bls = (): Provider => ({
   name: 'bls',
   website: 'https://www.bls.gov/data',
   models: {
-    BlsSeries: supply(z.object({ symbol: texts, start_date: optionalDate, end_date: optionalDate }), async (query, call) => {
+    BlsSeries: supply(periodQuery.extend({ symbol: texts }), async (query, call) => {
       const last = Number(query.end_date?.slice(0, 4) ?? new Date(call.now()).getUTCFullYear());
       const first = Number(query.start_date?.slice(0, 4) ?? last - maxYears + 1);
       const parts: [ids: string[], years: [number, number]][] = [];

@@ -5,7 +5,7 @@ import { figureOf } from './figure.ts';
 import { cachedFor } from './cached-for.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { supply, type Supply } from './provider.ts';
-import { optionalDate } from './query-fields.ts';
+import { periodQuery } from './query-fields.ts';
 
 const address = 'https://markets.newyorkfed.org/api/pd';
 
@@ -31,7 +31,7 @@ export function dealerPositions(): Supply {
     return [...new Set(single.map(({ keyid }) => keyid))];
   });
 
-  return supply(z.object({ start_date: optionalDate, end_date: optionalDate }), async ({ start_date = '', end_date = '9999' }, call) => {
+  return supply(periodQuery, async ({ start_date = '', end_date = '9999' }, call) => {
     const keys = await netKeys(call);
     const requestedSeries = Object.entries(kinds).flatMap(([kind, pattern]) => {
       const own = keys.filter((key) => pattern.test(key));

@@ -6,12 +6,12 @@ import { requireAllSeries } from './all-series.ts';
 import { dealerPositions } from './dealer-positions.ts';
 import { fomcDocuments } from './fomc-documents.ts';
 import { figureOf } from './figure.ts';
-import { hubOf, keyedUrl } from './keyed-url.ts';
+import { hubOf, keyedUrl, type QueryValues } from './keyed-url.ts';
 import { namedFields } from './named-fields.ts';
 import { daysBefore, firstDayOf } from './periods.ts';
 import { unknownFormError } from './provider-requests.ts';
 import { supply, type Provider, type ProviderCall, type Row } from './provider.ts';
-import { optionalChoice, optionalCount, optionalDate, text, texts } from './query-fields.ts';
+import { optionalChoice, optionalCount, optionalDate, periodQuery, text, texts } from './query-fields.ts';
 
 const keyField = 'federal_reserve_api_key';
 
@@ -30,9 +30,7 @@ const seriesSearchSchema = z.object({
 });
 const observationsSchema = z.object({ observations: z.array(z.object({ date: z.string(), value: z.unknown() })) });
 
-type Query = Readonly<Record<string, string | number | undefined>>;
-
-const fetchFred = <S extends z.ZodType>(path: string, query: Query, schema: S, call: ProviderCall) =>
+const fetchFred = <S extends z.ZodType>(path: string, query: QueryValues, schema: S, call: ProviderCall) =>
   call.json(
     keyedUrl(call.key(keyField), { own: 'https://api.stlouisfed.org/', hub: 'api/' }, path, { ...query, file_type: 'json' }),
     schema,
@@ -42,7 +40,7 @@ const fetchFred = <S extends z.ZodType>(path: string, query: Query, schema: S, c
 const maxImmediateRequests = 4;
 
 /** One row a date, the oldest first, with a member for each series that has a value then. */
-async function fetchSeries(ids: readonly string[], window: Query, call: ProviderCall, form = (rows: Row[]) => rows): Promise<Row[]> {
+async function fetchSeries(ids: readonly string[], window: QueryValues, call: ProviderCall, form = (rows: Row[]) => rows): Promise<Row[]> {
   const others = Math.max(ids.length - maxImmediateRequests, 1);
   const spacingMs = hubOf(call.key(keyField)) === undefined ? Math.min(500, 6000 / others) : 0;
   const fetchOneSeries = async (id: string, index: number) => {
@@ -65,10 +63,8 @@ function rowsByDate(answers: ReadonlyMap<string, z.output<typeof observationsSch
   return [...byDate.values()].toSorted((a, b) => String(a['date']).localeCompare(String(b['date'])));
 }
 
-const seriesQuery = z.object({
+const seriesQuery = periodQuery.extend({
   symbol: texts,
-  start_date: optionalDate,
-  end_date: optionalDate,
   limit: optionalCount,
   frequency: optionalChoice(['d', 'w', 'bw', 'm', 'q', 'sa', 'a']),
 });

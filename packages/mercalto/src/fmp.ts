@@ -1,6 +1,7 @@
 // Calendars, ratios and holdings of companies and funds, mainly those of the US.
 import * as z from 'zod';
 import { fractionOf } from './figure.ts';
+import { urlWith, type QueryValues } from './keyed-url.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { namedFields, type FieldNames } from './named-fields.ts';
 import { dayMs, dayOf, daysBefore } from './periods.ts';
@@ -10,12 +11,8 @@ import { optionalChoice, optionalCount, optionalText, periodQuery, symbolQuery }
 const keyField = 'fmp_api_key';
 const rowsSchema = z.array(z.record(z.string(), z.unknown()));
 
-function fetchRows(path: string, query: Readonly<Record<string, string | number | undefined>>, call: ProviderCall): Promise<Row[]> {
-  const url = new URL(`https://financialmodelingprep.com/stable/${path}`);
-  for (const [name, value] of Object.entries(query)) if (value !== undefined) url.searchParams.set(name, String(value));
-  url.searchParams.set('apikey', call.key(keyField));
-  return call.json(url, rowsSchema);
-}
+const fetchRows = (path: string, query: QueryValues, call: ProviderCall): Promise<Row[]> =>
+  call.json(urlWith(`https://financialmodelingprep.com/stable/${path}`, { ...query, apikey: call.key(keyField) }), rowsSchema);
 
 const maxDaysOfRequest = 90;
 const maxDaysOfQuery = 800;

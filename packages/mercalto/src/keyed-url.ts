@@ -1,17 +1,19 @@
 const hubMark = 'hub:';
 
-/** An address that wants a key. A data hub may stand in for the key: then it serves the same paths below one of its own. */
-export function keyedUrl(
-  key: string,
-  bases: { own: string; hub: string },
-  path: string,
-  query: Readonly<Record<string, string | number | undefined>>,
-): URL {
-  const hub = hubOf(key);
-  const url = new URL(hub === undefined ? bases.own + path : `${hub}/${bases.hub}${path}`);
+export type QueryValues = Readonly<Record<string, string | number | undefined>>;
+
+/** An address with the values that there are. */
+export function urlWith(address: string, query: QueryValues): URL {
+  const url = new URL(address);
   for (const [name, value] of Object.entries(query)) if (value !== undefined) url.searchParams.set(name, String(value));
-  if (hub === undefined) url.searchParams.set('api_key', key);
   return url;
+}
+
+/** An address that wants a key. A data hub may stand in for the key: then it serves the same paths below one of its own. */
+export function keyedUrl(key: string, bases: { own: string; hub: string }, path: string, query: QueryValues): URL {
+  const hub = hubOf(key);
+  const address = hub === undefined ? bases.own + path : `${hub}/${bases.hub}${path}`;
+  return urlWith(address, { ...query, api_key: hub === undefined ? key : undefined });
 }
 
 /** The hub that a credential names. */

@@ -1,4 +1,5 @@
 // Requests to the service behind "yfinance". Some of its addresses want the cookie and the token of a visitor.
+import { urlWith, type QueryValues } from './keyed-url.ts';
 import { MarketDataError } from './market-data-error.ts';
 import { ownNameHeader as headers, requireSuccess } from './provider-requests.ts';
 import type { ProviderCall } from './provider.ts';
@@ -8,7 +9,6 @@ const host = 'https://query2.finance.yahoo.com';
 const ignore = () => undefined;
 const logger = { info: ignore, warn: ignore, error: ignore, debug: ignore, dir: ignore };
 
-type Query = Readonly<Record<string, string | number>>;
 type RequestSigner = (url: URL, call: ProviderCall) => Promise<Record<string, string>>;
 
 export class YfinanceSession {
@@ -18,23 +18,23 @@ export class YfinanceSession {
   /** What an address answers. Words of a caller in `path` must have gone through `encodeURIComponent`. */
   async request<S extends z.ZodType>(
     path: string,
-    query: Query,
+    query: QueryValues,
     schema: S,
     call: ProviderCall,
     { signed = false } = {},
   ): Promise<z.output<S>> {
-    const url = new URL(path, host);
-    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, String(value));
+    const url = urlWith(new URL(path, host).href, query);
     if (!signed) return call.json(url, schema, { headers });
+    const sendSigned = async (signer: Promise<RequestSigner>) =>
+      call.json(url, schema, { headers: { ...headers, ...(await (await signer)(url, call)) } });
     this.#signer ??= loadRequestSigner();
-    const signRequest = this.#signer;
+    const signer = this.#signer;
     try {
-      return await call.json(url, schema, { headers: { ...headers, ...(await (await signRequest)(url, call)) } });
+      return await sendSigned(signer);
     } catch (error) {
       if (!(error instanceof MarketDataError) || error.status !== 401) throw error;
-      if (this.#signer === signRequest) this.#signer = loadRequestSigner();
-      const again = await this.#signer;
-      return call.json(url, schema, { headers: { ...headers, ...(await again(url, call)) } });
+      if (this.#signer === signer) this.#signer = loadRequestSigner();
+      return sendSigned(this.#signer);
     }
   }
 }
