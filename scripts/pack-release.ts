@@ -68,8 +68,7 @@ async function copyNode(work: string): Promise<void> {
 async function identityOf(work: string): Promise<string> {
   const digest = createHash('sha256');
   for (const file of (await filesBelow(work)).toSorted()) {
-    const content = createHash('sha256').update(await readFile(join(work, file)));
-    digest.update(`${file}\0${content.digest('hex')}\n`);
+    digest.update(`${file}\0${hash('sha256', await readFile(join(work, file)))}\n`);
   }
   return digest.digest('hex').slice(0, 16);
 }

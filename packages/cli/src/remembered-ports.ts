@@ -1,5 +1,5 @@
 // The local port that a machine's system was last reached at: a bookmark goes on working.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { loadJsonFile, writeJson } from '@corvask/base/json-file.ts';
@@ -27,9 +27,7 @@ export const remotePortsFile = (env: Record<string, string | undefined>, homeDir
   env['BRIVORA_REMOTE_STATE_FILE'] || join(homeDir, '.brivora/state/remote-targets.json');
 
 const remoteTargetKey = ({ destination, sshPort, remoteHome }: RemoteTarget): string =>
-  createHash('sha256')
-    .update(JSON.stringify([destination, sshPort ?? 22, remoteHome || '~/.brivora']))
-    .digest('hex');
+  hash('sha256', JSON.stringify([destination, sshPort ?? 22, remoteHome || '~/.brivora']));
 
 /** Nothing in it is worth more than a bookmark, so a damaged file is replaced by the next change. */
 const readTargets = async (file: string) => fileSchema.parse(await loadJsonFile(file).catch(() => undefined));

@@ -1,5 +1,5 @@
 // Where the supervisor of a home can be asked how it is, and told to stop. Both sides work out the address from the home alone.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { lstat, mkdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
@@ -15,7 +15,7 @@ export const MAX_SOCKET_PATH = 96;
  */
 export function guardianControlEndpoints(home: string, platform: string = process.platform): string[] {
   const canonical = resolve(home);
-  const id = createHash('sha256').update(canonical).digest('hex').slice(0, 20);
+  const id = hash('sha256', canonical).slice(0, 20);
   if (platform === 'win32') return [`\\\\.\\pipe\\brivora-guardian-${id}`];
   const inside = join(canonical, 'state/guardian-control.sock');
   const outside = join(sharedDirectory(), `${id}.sock`);

@@ -1,5 +1,5 @@
 // A project is one complete data home. Several processes name it each for themselves, so the rules here must give all of them the same.
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { join, resolve } from 'node:path';
 import { membersOf } from '@corvask/base/is-record.ts';
 import { InvalidFileError, loadJsonFile } from '@corvask/base/json-file.ts';
@@ -26,10 +26,7 @@ export const PROJECT_KEY = /^[a-z][a-z0-9_-]{0,31}$/;
 
 /** The id that follows from the path alone. Symbolic links are not resolved: another spelling is another project. */
 export function deriveNerithProjectId(home: string): string {
-  const digest = createHash('sha256')
-    .update(`brivora/nerith-project/v1\0${resolve(home)}`)
-    .digest('hex');
-  return idPrefix + digest.slice(0, 24);
+  return idPrefix + hash('sha256', `brivora/nerith-project/v1\0${resolve(home)}`).slice(0, 24);
 }
 
 export const defaultDisplayName = (key: string): string => (key === 'default' ? 'Default NerithProject' : titleOfKey(key));

@@ -1,5 +1,5 @@
 // Where the servers of a home reach one another, and agents' commands the runtime.
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { lstat, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
@@ -63,7 +63,7 @@ async function takesSocket(path: string): Promise<boolean> {
 
 /** In a directory that only this user can write to. */
 async function temporarySockets(home: string): ReturnType<typeof openServerSockets> {
-  const prefix = `brivora-${createHash('sha256').update(home).digest('hex').slice(0, 8)}-`;
+  const prefix = `brivora-${hash('sha256', home).slice(0, 8)}-`;
   const parent = socketsParent();
   for (const name of await readdir(parent)) {
     if (!name.startsWith(prefix)) continue;

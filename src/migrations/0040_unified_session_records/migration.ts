@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '@corvask/base/atomic-file.ts';
@@ -145,7 +145,7 @@ function recordOf(identity: Identity, task: Task | undefined, roster: readonly R
   const fallbackTitle = task?.prompt.trim().slice(0, 200);
   const nativeId = typeof agentSessionId === 'string' ? agentSessionId : task?.agentSessionId;
   return {
-    id: `${prefix}-migrated-${createHash('sha256').update(resumeId).digest('hex').slice(0, 16)}`,
+    id: `${prefix}-migrated-${hash('sha256', resumeId).slice(0, 16)}`,
     resumeId,
     wsId,
     agent,
