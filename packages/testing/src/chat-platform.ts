@@ -46,12 +46,17 @@ export abstract class ChatPlatform implements AsyncDisposable {
   #isNetworkLost = false;
   #endOfSilence: Promise<void> = Promise.resolve();
   readonly #connections = new Set<Duplex>();
-  readonly #sockets = new WebSocketServer({ noServer: true });
+  readonly #socketServer = new WebSocketServer({ noServer: true });
+  /** Those that bots have open. */
+  protected readonly sockets: ReadonlySet<WebSocket> = this.#socketServer.clients;
+  #lastId = 1000;
+  /** Ends the pauses in which a user waits for a bot to write. */
+  readonly #waiting: (() => void)[] = [];
 
   constructor() {
     this.server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) => {
       if (!this.#admit(socket)) return;
-      this.#sockets.handleUpgrade(request, socket, head, (opened) => {
+      this.#socketServer.handleUpgrade(request, socket, head, (opened) => {
         opened.on('error', () => opened.terminate());
         void this.#endOfSilence.then(() => this.onSocketOpened(opened, this.#urlOf(request)));
       });
@@ -76,6 +81,26 @@ export abstract class ChatPlatform implements AsyncDisposable {
   /** A bot has opened a socket. */
   protected onSocketOpened(socket: WebSocket, _url: URL): void {
     socket.close();
+  }
+
+  protected newId(): string {
+    this.#lastId += 1;
+    return String(this.#lastId);
+  }
+
+  /** To be called when a bot has written. */
+  protected wakeReaders(): void {
+    for (const wake of this.#waiting.splice(0)) wake();
+  }
+
+  /** What `read` gives, once that is something. */
+  protected async waitForTexts(read: () => { text: string }[]): Promise<string[]> {
+    while (read().length === 0) {
+      await new Promise<void>((resolve) => {
+        this.#waiting.push(resolve);
+      });
+    }
+    return read().map(({ text }) => text);
   }
 
   /** How much a chat takes: so many messages at once, and one more in each such time. */

@@ -36,9 +36,7 @@ export class Discord extends ChatPlatform {
   /** Whether it still waits for answers to commands. */
   takesCommandAnswers = true;
 
-  readonly #gateways = new Set<WebSocket>();
   readonly #interactions = new Map<string, Interaction>();
-  #lastId = 1000;
   #sequence = 0;
 
   chatWith = (userId: string): string[] => this.messages.filter((message) => message.userId === userId).map(({ text }) => text);
@@ -53,7 +51,7 @@ export class Discord extends ChatPlatform {
 
   /** A user sends an interaction to the bot. Returns the answer, once it has come. */
   async interact(userId: string, content: { type: number; data: object }): Promise<string[]> {
-    const id = String(this.#nextId());
+    const id = this.newId();
     const { promise, resolve } = Promise.withResolvers<void>();
     const interaction = { answers: [], settle: resolve };
     this.#interactions.set(id, interaction);
@@ -80,12 +78,10 @@ export class Discord extends ChatPlatform {
 
   /** The gateway ends all connections with a reason of its own, 4004 for a token that is no longer valid. */
   closeGateway(code: number): void {
-    for (const gateway of this.#gateways) gateway.close(code);
+    for (const gateway of this.sockets) gateway.close(code);
   }
 
   protected override onSocketOpened(socket: WebSocket): void {
-    this.#gateways.add(socket);
-    socket.on('close', () => this.#gateways.delete(socket));
     socket.on('message', (data: Buffer) => {
       const { op } = JSON.parse(data.toString()) as { op: number };
       if (op === 1 && this.answersHeartbeats) socket.send(JSON.stringify({ op: 11 }));
@@ -168,19 +164,14 @@ export class Discord extends ChatPlatform {
     const lists = { mentions: [], mention_roles: [], attachments: [], embeds: [], components: [] };
     const flags = { tts: false, mention_everyone: false, pinned: false, type: 0 };
     const timestamp = '2030-01-01T00:00:00.000Z';
-    return { id: String(this.#nextId()), channel_id, author: bot, content, timestamp, edited_timestamp: null, ...flags, ...lists };
+    return { id: this.newId(), channel_id, author: bot, content, timestamp, edited_timestamp: null, ...flags, ...lists };
   }
 
   #gatewayUrl = (host: string): string => (host === '127.0.0.1' ? this.url.replace('http', 'ws') : 'wss://gateway.discord.gg');
 
-  #dispatch(type: string, data: object, gateways: Iterable<WebSocket> = this.#gateways): void {
+  #dispatch(type: string, data: object, gateways: Iterable<WebSocket> = this.sockets): void {
     this.#sequence += 1;
     for (const gateway of gateways) gateway.send(JSON.stringify({ op: 0, t: type, s: this.#sequence, d: data }));
-  }
-
-  #nextId(): number {
-    this.#lastId += 1;
-    return this.#lastId;
   }
 }
 

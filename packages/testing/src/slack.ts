@@ -26,15 +26,11 @@ export class Slack extends ChatPlatform {
   /** The token with which the app opened its sockets. */
   appToken: string | undefined;
 
-  readonly #sockets = new Set<WebSocket>();
   /** By envelope: called when the app has acknowledged it. */
   readonly #envelopes = new Map<string, () => void>();
-  /** Ends the pauses in which `say` waits for the app to write. */
-  readonly #waiting: (() => void)[] = [];
   /** Where the app may write: it has not been invited into other channels, and is not part of the chats between two people. */
   readonly #opened = new Set<string>();
   readonly #uploads = new Map<string, string>();
-  #lastId = 1000;
 
   chatWith = (userId: string): string[] =>
     this.messages.filter(({ channel }) => channel === channelOf(userId)).map((message) => message.text);
@@ -49,20 +45,15 @@ export class Slack extends ChatPlatform {
     const before = this.messages.length;
     const written = () => this.messages.slice(before).filter((message) => message.channel === channelOf(userId));
     await this.sendToApp('slash_commands', { command, text: words.join(' '), user_id: userId, channel_id: channel, team_id: 'T1' });
-    while (written().length === 0) {
-      await new Promise<void>((resolve) => {
-        this.#waiting.push(resolve);
-      });
-    }
-    return written().map((message) => message.text);
+    return this.waitForTexts(written);
   }
 
   /** Sends the app an event; settles when it has acknowledged it. */
   async sendToApp(type: string, payload: object): Promise<void> {
-    const envelope_id = this.#nextId();
+    const envelope_id = this.newId();
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#envelopes.set(envelope_id, resolve);
-    for (const socket of this.#sockets) {
+    for (const socket of this.sockets) {
       socket.send(JSON.stringify({ type, envelope_id, payload, accepts_response_payload: true }));
     }
     await promise;
@@ -70,16 +61,12 @@ export class Slack extends ChatPlatform {
 
   /** Slack ends connections now and then, and says so before. */
   refreshSockets(): void {
-    for (const socket of this.#sockets) socket.send(JSON.stringify({ type: 'disconnect', reason: 'refresh_requested' }));
+    for (const socket of this.sockets) socket.send(JSON.stringify({ type: 'disconnect', reason: 'refresh_requested' }));
   }
 
   protected override onSocketOpened(socket: WebSocket): void {
-    this.#sockets.add(socket);
     const beat = setInterval(() => socket.ping(), 5000);
-    socket.on('close', () => {
-      clearInterval(beat);
-      this.#sockets.delete(socket);
-    });
+    socket.on('close', () => clearInterval(beat));
     socket.on('message', (data: Buffer) => {
       const { envelope_id } = JSON.parse(data.toString()) as { envelope_id: string };
       this.#envelopes.get(envelope_id)?.();
@@ -123,7 +110,7 @@ export class Slack extends ChatPlatform {
       case 'chat.postMessage':
         return this.#post(textField(fields, 'channel'), textField(fields, 'text'), textField(fields, 'markdown_text'));
       case 'files.getUploadURLExternal': {
-        const file_id = `F${this.#nextId()}`;
+        const file_id = `F${this.newId()}`;
         this.#uploads.set(file_id, textField(fields, 'filename'));
         const base = hostname === '127.0.0.1' ? origin : 'https://files.slack.com';
         return { ok: true, file_id, upload_url: `${base}/upload/${file_id}` };
@@ -147,13 +134,8 @@ export class Slack extends ChatPlatform {
 
   #write(channel: string, text: string): unknown {
     this.messages.push({ channel, text });
-    for (const wake of this.#waiting.splice(0)) wake();
-    return { ok: true, channel, ts: `${this.#nextId()}.0001`, message: { text } };
-  }
-
-  #nextId(): string {
-    this.#lastId += 1;
-    return String(this.#lastId);
+    this.wakeReaders();
+    return { ok: true, channel, ts: `${this.newId()}.0001`, message: { text } };
   }
 }
 
