@@ -2,10 +2,11 @@
 import { execFileSync } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer } from 'node:http';
-import { connect, type AddressInfo, type Socket } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createSecureContext, TLSSocket } from 'node:tls';
+import { listenAnywhere } from '@corvask/testing/http-peer.ts';
 
 const elliptic = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes'];
 
@@ -40,10 +41,7 @@ export async function playInternet(server: string) {
     }
     inside.pipe(target).pipe(inside);
   });
-  await new Promise<void>((resolve) => {
-    proxy.listen(0, '127.0.0.1', resolve);
-  });
-  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const address = await listenAnywhere(proxy);
   const authority = join(directory, 'ca.crt');
   return {
     /** Hosts whose certificate the agent did not trust, so that it is not known what it would have sent them. */

@@ -1,12 +1,12 @@
 // What the stand-ins of the chat platforms share: a server on this machine, and all that can go wrong on the way to one.
 // A bot reaches it by its `url`, or by the platform's own address through the tunnel of `chatWorld`.
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { systemClock, type Clock } from '@corvask/base/clock.ts';
 import { WebSocketServer, type WebSocket } from 'ws';
+import { listenAnywhere, sendAnswer } from './http-peer.ts';
 import { outsideWorld } from './outside-world.ts';
 
 /** A call of a bot's. */
@@ -22,6 +22,8 @@ export abstract class ChatPlatform implements AsyncDisposable {
   /** The names under which bots look for it. */
   abstract readonly hosts: RegExp;
   readonly server: Server = createServer((request, response) => void this.#respond(request, response));
+  /** Without a slash at its end. */
+  url = '';
   /** All calls, oldest first. */
   readonly calls: PlatformCall[] = [];
 
@@ -64,15 +66,8 @@ export abstract class ChatPlatform implements AsyncDisposable {
   }
 
   async open(): Promise<this> {
-    await new Promise<void>((resolve) => {
-      this.server.listen(0, '127.0.0.1', resolve);
-    });
+    this.url = await listenAnywhere(this.server);
     return this;
-  }
-
-  /** Without a slash at its end. */
-  get url(): string {
-    return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`;
   }
 
   /** What a call is answered: a `Response`, or any other value for its JSON. An error breaks the connection. */
@@ -159,9 +154,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
   async [Symbol.asyncDispose](): Promise<void> {
     this.breakConnections();
     this.server.closeAllConnections();
-    await new Promise((resolve) => {
-      this.server.close(resolve);
-    });
+    await this.server[Symbol.asyncDispose]();
   }
 
   #urlOf({ url = '', headers }: IncomingMessage): URL {
@@ -189,11 +182,7 @@ export abstract class ChatPlatform implements AsyncDisposable {
       await this.#endOfSilence;
       if (this.delayMs > 0) await pause(this.delayMs);
       this.calls.push(call);
-      const answered = this.isBehindLogin ? loginPage() : await this.answer(call);
-      const response = answered instanceof Response ? answered : Response.json(answered);
-      outgoing.statusCode = response.status;
-      outgoing.setHeaders(response.headers);
-      outgoing.end(Buffer.from(await response.arrayBuffer()));
+      await sendAnswer(outgoing, this.isBehindLogin ? loginPage() : await this.answer(call));
     } catch {
       request.socket.destroy();
     }

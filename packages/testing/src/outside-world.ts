@@ -1,12 +1,13 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
-import type { AddressInfo, Socket } from 'node:net';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { createSecureContext } from 'node:tls';
 import { createAuthority } from './certificates.ts';
+import { listenAnywhere, sendAnswer } from './http-peer.ts';
 
 export interface OutsideRequest {
   method: string;
@@ -32,11 +33,7 @@ export async function outsideWorld(answer: (request: OutsideRequest) => unknown,
     const request = { method: incoming.method ?? 'GET', url, headers: incoming.headers, body: await text(incoming) };
     requests.push(request);
     try {
-      const answered = await answer(request);
-      const response = answered instanceof Response ? answered : Response.json(answered);
-      outgoing.statusCode = response.status;
-      outgoing.setHeaders(response.headers);
-      outgoing.end(Buffer.from(await response.arrayBuffer()));
+      await sendAnswer(outgoing, await answer(request));
     } catch {
       outgoing.destroy(); // a host that breaks off
     }
@@ -64,10 +61,7 @@ export async function outsideWorld(answer: (request: OutsideRequest) => unknown,
     socket.write('HTTP/1.1 200 Connection established\r\n\r\n');
     (request.url?.endsWith(':80') ? proxy : hosts).emit('connection', socket);
   });
-  await new Promise<void>((resolve) => {
-    proxy.listen(0, '127.0.0.1', resolve);
-  });
-  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const address = await listenAnywhere(proxy);
 
   return {
     env: {
