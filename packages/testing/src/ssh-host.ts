@@ -2,8 +2,10 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync } from 'node:fs';
-import { chmod, mkdir, readdir, readFile, readlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { linuxPids } from '@corvask/base/process-identity.ts';
+import { runningProcesses } from './machine-tools.ts';
 
 const server = '/usr/sbin/sshd';
 /** Making such a network takes the rights of root, and the server has to be installed. */
@@ -40,11 +42,8 @@ export async function sshNetwork(directory: string, configuration = '') {
   return {
     path: `${bin}:${process.env['PATH']}`,
     /** Each `ssh` that still runs with these machines in its list. */
-    async connections(): Promise<number[]> {
-      const pids = await allProcesses();
-      const commands = await Promise.all(pids.map((pid) => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')));
-      return pids.filter((_, index) => commands[index]?.startsWith(`/usr/bin/ssh\0-F\0${clientConfig}\0`)).map(Number);
-    },
+    connections: async (): Promise<number[]> =>
+      runningProcesses().flatMap(({ pid, command }) => (command.startsWith(`/usr/bin/ssh -F ${clientConfig} `) ? [pid] : [])),
     async open(name: string, searchPath = '/usr/bin:/bin', loginShell?: string): Promise<SshHost> {
       const home = join(directory, name);
       await mkdir(home, { recursive: true });
@@ -95,15 +94,13 @@ export async function sshNetwork(directory: string, configuration = '') {
   };
 }
 
-const networkOf = (pid: string) => readlink(`/proc/${pid}/ns/net`).catch(() => undefined);
-
-const allProcesses = async () => (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+const networkOf = (pid: number | 'self') => readlink(`/proc/${pid}/ns/net`).catch(() => undefined);
 
 /** All that runs on the machine of a process: a process that was started there outlives the connection. */
 async function processesIn(member: number | undefined): Promise<number[]> {
-  const [wanted, own] = [await networkOf(String(member)), await networkOf('self')];
+  const [wanted, own] = [member && (await networkOf(member)), await networkOf('self')];
   if (wanted === undefined || wanted === own) return [];
-  const pids = await allProcesses();
+  const pids = linuxPids();
   const networks = await Promise.all(pids.map(networkOf));
-  return pids.filter((_, index) => networks[index] === wanted).map(Number);
+  return pids.filter((_, index) => networks[index] === wanted);
 }
