@@ -41,12 +41,6 @@ export type PtyIpcMessage = { connectionId: string } & (
   | { type: 'brivora:pty:server-close'; code: number; reason: string }
 );
 
-/** What the window has sent, as text or as bytes; empty for anything else. */
-export function bytesIn(data: unknown): Buffer<ArrayBuffer> {
-  if (typeof data === 'string' || data instanceof Uint8Array) return Buffer.from(data as string);
-  return data instanceof ArrayBuffer ? Buffer.from(data) : Buffer.alloc(0);
-}
-
 /** Sends a message. `done` is called afterwards, with the error if it failed. To a shell that is gone, messages are dropped. */
 export function postToParent(
   channel: ParentChannel,

@@ -4,7 +4,7 @@ import { DESKTOP_LAUNCHER } from '@corvask/base/launch-profile.ts';
 import { closeReasons } from '../workspaces/terminal/attach-protocol.ts';
 import type { TerminalClientSocket } from '../workspaces/terminal/client-socket.ts';
 import type { StructuredLogger } from '../core/logger.ts';
-import { bytesIn, postToParent, type ParentChannel } from './parent-channel.ts';
+import { postToParent, type ParentChannel } from './parent-channel.ts';
 import { attachTerminal, replayStart, terminalSize, type AttachableTerminals, type AttachRequest } from './terminal-attach.ts';
 
 interface TerminalBridge {
@@ -98,7 +98,7 @@ class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
 
   /** Takes a frame from the client. */
   receive(data: unknown, isBinary: boolean): void {
-    if (this.#open) this.emit('message', bytesIn(data), isBinary);
+    if (this.#open) this.emit('message', bytesOf(data), isBinary);
   }
 
   /** The window has closed the connection. */
@@ -110,6 +110,11 @@ class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
     this.#open = false;
     this.emit('close', code, reason);
   }
+}
+
+function bytesOf(data: unknown): Buffer {
+  if (typeof data === 'string' || data instanceof Uint8Array) return Buffer.from(data as string);
+  return data instanceof ArrayBuffer ? Buffer.from(data) : Buffer.alloc(0);
 }
 
 const textOf = (value: unknown, length: number): string => (typeof value === 'string' ? value.slice(0, length) : '');

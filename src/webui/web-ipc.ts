@@ -1,7 +1,7 @@
 import { parentProcess } from '@corvask/base/connection-user.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
-import { bytesIn, postToParent, type ParentChannel, type WebIpcResponse } from './parent-channel.ts';
+import { postToParent, type ParentChannel, type WebIpcResponse } from './parent-channel.ts';
 import type { WebApp } from './web-app.ts';
 
 /** Answers the desktop window's requests, which count as coming from this machine. */
@@ -23,7 +23,7 @@ async function answerRequest(app: WebApp, { url, method, headers, body }: Record
   const request = new Request(String(url), {
     method: String(method),
     headers: Array.isArray(headers) ? (headers as [string, string][]) : [],
-    body: method === 'GET' || method === 'HEAD' ? null : bytesIn(body),
+    body: method === 'GET' || method === 'HEAD' ? null : (coerceBody(body) ?? null),
   });
   const response = await app.fetch(request, { incoming: { socket: parentProcess, headers: Object.fromEntries(request.headers) } });
   return {
@@ -40,3 +40,11 @@ const failure = (error: unknown): Answer => ({
   headers: [['content-type', 'text/plain; charset=utf-8']],
   body: Buffer.from(errorMessage(error)),
 });
+
+/** The body of a request as it came over the channel. Text becomes bytes, so that it brings no content type of its own. */
+function coerceBody(received: unknown): Uint8Array<ArrayBuffer> | ArrayBuffer | undefined {
+  if (received === undefined || received === null || received === '') return undefined;
+  if (typeof received === 'string') return new TextEncoder().encode(received);
+  if (received instanceof ArrayBuffer) return received;
+  return received instanceof Uint8Array ? new Uint8Array(received) : new Uint8Array();
+}
