@@ -60,7 +60,7 @@ export function attachWorkspacesIpc({ workspaces, channel, log }: TerminalBridge
 }
 
 /** A terminal connection over the desktop channel, as terminals know it from a WebSocket. */
-class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
+export class IpcPtySocket extends EventEmitter implements TerminalClientSocket {
   readonly OPEN = 1;
   /** Always 0, since the channel has no limit. */
   readonly bufferedAmount = 0;

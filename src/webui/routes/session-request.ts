@@ -9,7 +9,7 @@ import type { SessionRecord } from '../../workspaces/session-record.ts';
 import type { SessionRegistry } from '../../workspaces/session-registry.ts';
 import type { SessionService } from './session-service.ts';
 
-const MAX_SEED_PROMPT = 16_000;
+export const MAX_SEED_PROMPT = 16_000;
 
 export const validId = (id: unknown): id is string => typeof id === 'string' && /^[A-Za-z0-9_-]+$/.test(id);
 

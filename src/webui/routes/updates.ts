@@ -3,7 +3,7 @@ import { readUpdatePreferences, updatePreferencesPath } from '../../core/update-
 import type { ProjectWorkspaces } from '../../workspaces/lifecycle/project-workspaces.ts';
 
 /** Keeps workspaces on the newest release of what they were made from. */
-interface WorkspaceAutoUpdates {
+export interface WorkspaceAutoUpdates {
   /** How each workspace stands. */
   list(): readonly object[];
   /** Waits for a check that is under way. */
