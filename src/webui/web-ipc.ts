@@ -42,7 +42,7 @@ const failure = (error: unknown): Answer => ({
 });
 
 /** The body of a request as it came over the channel. Text becomes bytes, so that it brings no content type of its own. */
-function coerceBody(received: unknown): Uint8Array<ArrayBuffer> | ArrayBuffer | undefined {
+export function coerceBody(received: unknown): Uint8Array<ArrayBuffer> | ArrayBuffer | undefined {
   if (received === undefined || received === null || received === '') return undefined;
   if (typeof received === 'string') return new TextEncoder().encode(received);
   if (received instanceof ArrayBuffer) return received;
