@@ -302,7 +302,8 @@ export class LedgerOrders {
     const side = isClose ? endingSide(positions.find((one) => one.contract.nerithId === contract.nerithId)) : orderSide(operation.order);
     const { orderId = '' } = result;
     const order = this.#create(refOf(contract, orderId), commit);
-    if (!isClose) order.terms = operation;
+    if (isClose) order.endedPosition = 'known';
+    else order.terms = operation;
     if (clientOrderId && !orderId) order.clientOrderId = clientOrderId;
     const closedQuantity = isClose && operation.quantity;
     this.#enter(order, { contract, side, isClose, ...(closedQuantity && { closedQuantity }), isForeign: false }, commit);

@@ -12,6 +12,7 @@ import {
   positionOf,
   positionsEndedBy,
   unfilledQuantity,
+  unfilledSumOfGroups,
   waitsForTrigger,
 } from '@corvask/uta-protocol/holding.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
@@ -53,9 +54,15 @@ function stopsTooLarge(
     const { contract, order, orderId } = open;
     const held = positionsEndedBy(open, positions).map(({ quantity }) => toDecimal(quantity).abs());
     if (held.length === 0) return contract.secType !== 'CASH';
-    if (contract.secType === 'CRYPTO' || cannotOpenPosition(open)) return false;
-    const bought = orders.find(orderId)?.entry ? [] : ordersAdding(plainEntries, { contract, action: order.action });
-    return unfilledQuantity(order).gt(Decimal.sum(...held, ...bought.map((one) => unfilledQuantity(one.order))));
+    if (contract.secType === 'CRYPTO' || cannotOpenPosition(open) || waitsForTrigger(order.orderType)) return false;
+    const hasEntry = orders.find(orderId)?.entry !== undefined;
+    const bought = hasEntry ? [] : ordersAdding(plainEntries, { contract, action: order.action });
+    // Some are too much only together.
+    const together = exits
+      .slice(0, exits.indexOf(open) + 1)
+      .filter((one) => holdingKey(one.contract) === holdingKey(contract) && one.order.action === order.action)
+      .filter((one) => !waitsForTrigger(one.order.orderType) && (!hasEntry || orders.find(one.orderId)?.entry));
+    return unfilledSumOfGroups(together).gt(Decimal.sum(...held, ...bought.map((one) => unfilledQuantity(one.order))));
   };
   return [...oversizedStops([...exits, ...bids], positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...exits.filter(isLeft)];
 }
