@@ -134,7 +134,11 @@ test.for<[end: HeadlessCompletion & { text?: string }, delivery: object, reply?:
   expect(at.provenanceStore.list({ limit: 100, action: 'commented', resumeId: 'resume-ada' })).toHaveLength(replies.length);
 });
 
-test('nobody waits for a Session that is open elsewhere, and its answer comes all the same', async () => {
+test.for([
+  ['its answer comes all the same', undefined],
+  ['where he calls it off, he is told that no agent has read it', new CalledOffError('its Issue was canceled')],
+  ['where he keeps the conversation for himself, he is told so, too', new SessionTakeoverDeclinedError()],
+] as const)('nobody waits for a Session that is open elsewhere, and %s', async ([, refusal]) => {
   await using at = await discussion();
   const approval = Promise.withResolvers<void>();
   at.launches.admit = () => approval.promise;
@@ -144,23 +148,11 @@ test('nobody waits for a Session that is open elsewhere, and its answer comes al
   const waiting = { state: 'pending', targetResumeId: 'resume-ada', taskId: NOT_STARTED };
   expect(await posting).toMatchObject({ ok: true, delivery: { status: 'scheduled', delivery: waiting } });
   expect((await at.comments())[0]?.delivery).toEqual(waiting);
-  approval.resolve();
-  await expect.poll(async () => (await at.comments())[0]?.delivery).toMatchObject({ taskId: expect.stringMatching(/^run-/) });
-});
-
-test.for([
-  ['calls it off', new CalledOffError('its Issue was canceled')],
-  ['keeps the conversation for himself', new SessionTakeoverDeclinedError()],
-] as const)('of a comment that has waited, its owner is told that no agent has read it where he %s', async ([, end]) => {
-  await using at = await discussion();
-  const approval = Promise.withResolvers<void>();
-  at.launches.admit = () => approval.promise;
-  const posting = at.post();
-  await expect.poll(() => at.requests.length).toBe(1);
-  await at.clock.advance(3000);
-  await posting;
-  approval.reject(end);
-  await expect.poll(() => at.reports).toEqual([expect.stringMatching(/^No agent has read what you wrote: “And silver\?”\. /)]);
+  if (refusal) approval.reject(refusal);
+  else approval.resolve();
+  const delivery = refusal ? { state: 'failed' } : { taskId: expect.stringMatching(/^run-/) };
+  await expect.poll(async () => (await at.comments())[0]?.delivery).toMatchObject(delivery);
+  expect(at.reports).toEqual(refusal ? [expect.stringMatching(/^No agent has read what you wrote: “And silver\?”\. /)] : []);
 });
 
 test('a comment that the stop left without anybody to answer it says so', async () => {
