@@ -80,6 +80,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
       headlessTasks: { list: () => [] },
       ownerWords: { waiting: () => [] },
       provenanceStore: { list: () => [] },
+      routineFollowUpStore: { list: () => ({ followUps: [], decisions: [] }) },
     }),
     observeIssues: async () => undefined,
     tellOwner: (_, message) => logger.info('owner.told', { message }),

@@ -66,6 +66,17 @@ test('what waits for a turn of its own gets that also where an earlier one was t
   expect([next.lastTalkAt(), next.lastTalkAt(resumeId)]).toEqual([3, -Infinity]); // said, and not heard
 });
 
+test('what he has told another agent is kept for as long as something older waits', async () => {
+  await using words = await afterRestart(async () => undefined);
+  const selling = wordsOf('Sell half', 1);
+  const toAnother = { ...wordsOf('No, keep it', 2), resumeId: 'resume-eve' };
+  await words.keepDuring(selling, async () => {
+    await words.keepDuring(toAnother, () => words.beginTurn('resume-eve', toAnother));
+    await words.noteHeard([toAnother]);
+    expect(textsOf(await words.beginTurn(resumeId, selling))).toEqual(['No, keep it']);
+  });
+});
+
 test('that he has typed something in a terminal is known after a kill', async () => {
   await using home = await tempHome();
   const open = () => OwnerWords.open(home.path('owner-words.json'), recordedLogger().logger);

@@ -148,7 +148,8 @@ export class OwnerWords {
     if (heard.length === 0) return;
     for (const one of heard) one.isHeard = true;
     const dayAgo = Date.now() - 86_400_000; // a phone may deliver late what they take back
-    this.#forget(({ isHeard, writtenAt }) => isHeard === true && writtenAt < dayAgo);
+    const keptSince = Math.min(dayAgo, ...this.waiting().map(({ writtenAt }) => writtenAt));
+    this.#forget(({ isHeard, writtenAt }) => isHeard === true && writtenAt < keptSince);
     await this.#save();
   }
 
