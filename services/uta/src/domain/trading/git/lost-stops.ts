@@ -6,6 +6,7 @@ import {
   decimalIfSet,
   endingSide,
   holdingKey,
+  isAtMarket,
   ordersAdding,
   ordersEndingTooMuch,
   oversizedStops,
@@ -36,6 +37,9 @@ function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder, positi
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
+/** A sale that waits for the open is carried out before any other. */
+const rankOf = ({ order, orderId }: OpenOrder): string => `${isAtMarket(order) ? 0 : 1} ${orderId}`;
+
 /** Of the orders that are to end a position by now: those for more than is there for them. */
 function stopsTooLarge(
   openOrders: readonly OpenOrder[],
@@ -43,7 +47,7 @@ function stopsTooLarge(
   orders: Pick<LedgerOrders, 'isDueExit' | 'find'>,
 ): OpenOrder[] {
   // Of those that are too much only together, it is the same one however they are listed: only that one is told.
-  const sorted = openOrders.toSorted((one, other) => (one.orderId < other.orderId ? -1 : 1));
+  const sorted = openOrders.toSorted((one, other) => (rankOf(one) < rankOf(other) ? -1 : 1));
   const { exits = [], entries = [] } = Object.groupBy(sorted, ({ orderId }) => (orders.isDueExit(orderId) ? 'exits' : 'entries'));
   const plainEntries = entries.filter(({ orderId }) => !orders.find(orderId)?.exits?.length);
   const bids = plainEntries.filter(({ order }) => order.action === 'BUY');
@@ -61,7 +65,7 @@ function stopsTooLarge(
     const together = exits
       .slice(0, exits.indexOf(open) + 1)
       .filter((one) => holdingKey(one.contract) === holdingKey(contract) && one.order.action === order.action)
-      .filter((one) => !waitsForTrigger(one.order.orderType) && (!hasEntry || orders.find(one.orderId)?.entry));
+      .filter((one) => !waitsForTrigger(one.order.orderType) && (!hasEntry || isAtMarket(one.order) || orders.find(one.orderId)?.entry));
     return unfilledSumOfGroups(together).gt(Decimal.sum(...held, ...bought.map((one) => unfilledQuantity(one.order))));
   };
   return [...oversizedStops([...exits, ...bids], positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...exits.filter(isLeft)];
