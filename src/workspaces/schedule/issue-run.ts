@@ -86,11 +86,11 @@ export function issueRunRequest({
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
   const task = promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt, now) + earlierRunNote(earlierRun, fire);
-  const hearsOwner = fire.kind === 'comment' || said.length > 0;
+  const hearsOwner = said.length > 0 || (fire.kind === 'comment' && issue.assignee === NEW_EACH_RUN_ASSIGNEE);
   const common = {
     workspace,
     adapter,
-    prompt: taskBefore(task, said) + memoryNote(issue, { hearsOwner, hearsMore: said.length > 0 }),
+    prompt: taskBefore(task, said) + (hearsOwner ? memoryNote(issue) : ''),
     timeoutMs: issueTimeoutMs(issue),
     resumeId,
     selection: selectionOf(issue),
@@ -133,11 +133,9 @@ function promptOf({ id, title, what, assignee }: IssueRecord, fire: IssueFire, o
   return `Issue ${id}: ${title}\n${what}\n\nHistory: ${[threadPath(id), ...older].join(', ')}\n\n${fire.prompt}`;
 }
 
-/** For each agent that hears the owner: "Not on Friday" would be forgotten by Friday. One that goes on is told so of what he has said to others. */
-function memoryNote({ id, assignee }: IssueRecord, { hearsOwner, hearsMore }: { hearsOwner: boolean; hearsMore: boolean }): string {
-  if (assignee === NEW_EACH_RUN_ASSIGNEE) return hearsOwner ? `\n\nEach run of this Issue has a new agent. ${rememberInTask(id)}` : '';
-  return hearsMore ? `\n\n${rememberInTask(id)}` : '';
-}
+/** For agents that hear the owner: "Not on Friday" would be forgotten by Friday. */
+const memoryNote = ({ id, assignee }: IssueRecord): string =>
+  `\n\n${assignee === NEW_EACH_RUN_ASSIGNEE ? 'Each run of this Issue has a new agent. ' : ''}${rememberInTask(id)}`;
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
 function missedTimesNote(fire: IssueFire, dueAt: number | null, now: number): string {

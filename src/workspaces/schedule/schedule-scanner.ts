@@ -425,10 +425,10 @@ export class ScheduleScanner {
     const now = this.#clock.now();
     // By hand he means the one that is due, unless the latest has failed. That he has stopped one counts only until the next is due.
     const [isByHand, isDue] = [fire.kind === 'manual', this.#isDue(wsId, issue, now)];
-    const maybeMeant = (run: HeadlessTaskRecord, place: number) =>
-      place === 0
-        ? !(isByHand && isDue && isStoppedByOwner(run))
-        : isByHand && !isDue && run.startedAt > now - WEEK_MS && !isStoppedByOwner(run);
+    const maybeMeant = (run: HeadlessTaskRecord, place: number) => {
+      if (!isByHand || (place === 0 && !isDue)) return place === 0;
+      return (place === 0 || (!isDue && run.startedAt > now - WEEK_MS)) && !isStoppedByOwner(run);
+    };
     const [failedRun] = missingRuns(runs.filter(maybeMeant));
     if (fire.kind === 'retry' && failedRun?.taskId !== fire.taskId) {
       throw new ScheduledIssueRunNowError('not_retryable', 'The failed run is no longer this Issue’s latest occurrence.');

@@ -208,9 +208,10 @@ export class LedgerReader {
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
       if (commit === undefined || commit.timestamp < since) break;
+      const isNews = !isDecision(commit);
+      if (!isNews && counts.refused > maxRefusedCommits) continue; // an agent may have tried the same all day
       const outcomes = commit.results.map((_, place) => this.#refusedOutcome(commit, place));
       if (outcomes.every((outcome) => outcome === undefined)) continue; // most are dealt with by now, and words take their time
-      const isNews = !isDecision(commit);
       // Of each as many: the end of a stop must not be lost among bids whose day is over.
       const kind = isNews ? (outcomes.every((outcome = 'expired') => outcome === 'expired') ? 'expired' : 'news') : 'refused';
       counts[kind] += 1;
