@@ -34,7 +34,6 @@ import { AgentConversationLog } from '#src/workspaces/sessions/conversation-log.
 import { DispatchDelivery } from '#src/workspaces/sessions/dispatch-delivery.ts';
 import type { LostConversation } from '#src/workspaces/sessions/session-admission.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
-import { openRoutineFollowUpStore } from '#src/workspaces/office/follow-up-store.ts';
 import { OwnerWords } from '#src/workspaces/sessions/owner-words.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
@@ -156,7 +155,6 @@ export async function headlessService(root: string, spawn: HeadlessProbeOptions[
     conversationIds,
     delivery,
     ownerWords,
-    routineFollowUpStore: await openRoutineFollowUpStore({ home: root, log }),
     log,
   };
   const trialConversations: string[] = [];

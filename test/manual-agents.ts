@@ -20,7 +20,6 @@ import { ScheduleMarkerStore } from '#src/workspaces/schedule/schedule-markers.t
 import { ScheduleScanner } from '#src/workspaces/schedule/schedule-scanner.ts';
 import { createIssueTalk } from '#src/workspaces/issues/issue-talk.ts';
 import { ownerWordsOf } from '#src/workspaces/service/dispatch.ts';
-import { openRoutineFollowUpStore } from '#src/workspaces/office/follow-up-store.ts';
 import { OwnerWords } from '#src/workspaces/sessions/owner-words.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { WorkspaceSessionRuntimeStore } from '#src/workspaces/sessions/session-dossiers.ts';
@@ -62,7 +61,6 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
     resumeRegistry: await ResumeRegistry.load({ path: state('resume-identities.json'), dossiers, log, clock }),
     provenanceStore: await ArtifactProvenanceStore.load(state('provenance.json'), log),
     ownerWords: await OwnerWords.open(state('owner-words.json'), log),
-    routineFollowUpStore: await openRoutineFollowUpStore({ home: home.root, log, clock }),
   });
   const stores = await load();
   const { headlessTasks, resumeRegistry, provenanceStore, ownerWords } = stores;

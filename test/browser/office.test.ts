@@ -71,6 +71,8 @@ browserTest('the owner comes back to a report, puts it aside for a day, judges i
   await page.getByLabel('What has to change?').fill('Look at the euro, too.');
   await page.getByRole('button', { name: 'Keep it' }).click();
   await page.getByText('The plan changes: Look at the euro, too.').waitFor();
+  const { comments } = (await owner.system.get(`/api/issues/${wsId}/${issueId}/comments`)).body;
+  expect(comments).toMatchObject([{ author: 'human', markdown: 'The plan has to change: Look at the euro, too.' }]);
   await page.getByRole('button', { name: 'Older reports' }).click();
   await page.getByRole('link', { name: 'Report 100' }).waitFor();
   await page.getByRole('button', { name: 'Older reports' }).click();

@@ -4,11 +4,11 @@ import { manualAgents } from '#test/manual-agents.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createInboxStore, type InboxInput } from '../../core/inbox-store.ts';
 import { openOfficeDayStore } from '../../workspaces/office/day-store.ts';
+import { openRoutineFollowUpStore } from '../../workspaces/office/follow-up-store.ts';
 import type { SessionRecord } from '#src/workspaces/session-record.ts';
 import type { SessionExecutionRecord } from '#src/workspaces/sessions/execution.ts';
 import { ResumeClaims } from '../../workspaces/sessions/resume-claims.ts';
 import { createSessionPresence } from '../../workspaces/service/session-presence.ts';
-import { createIssueTalk } from '../../workspaces/issues/issue-talk.ts';
 import { createOfficeRoutes, type OfficeService } from './office.ts';
 
 const issueFile = (settings: string) => `---\ntitle: Gold\n${settings}\n---\n\nLook at gold.\n`;
@@ -36,6 +36,7 @@ async function office(files: Record<string, unknown> = {}) {
     executions,
     inboxStore,
     officeDayStore: await openOfficeDayStore(given),
+    routineFollowUpStore: await openRoutineFollowUpStore(given),
   };
   const call = routeClient(createOfficeRoutes(service));
   const origin = { kind: 'headless', issueWorkspaceId: 'desk', issueId: 'gold' } as const;
@@ -85,9 +86,6 @@ test('a report is carried until the owner has decided', async () => {
     200,
     { decision: { ...followUp, note: 'Less' }, created: true },
   ]);
-  // The next run of the plan reads it.
-  const said = await createIssueTalk(at)({ workspaceId: 'desk', issueId: 'gold' }, 0);
-  expect(said).toMatchObject([{ text: expect.stringMatching(/: Less\n\nThe owner wrote this under the report /) }]);
   // Whatever has become of the report since.
   await at.inboxStore.delete(id);
   expect(await at.decide(id, 'revise-plan', { note: 'Less' })).toMatchObject([200, { created: false }]);

@@ -5,7 +5,6 @@ import type { InquirySubject } from '../dispatch-communication.ts';
 import type { HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { wordsAbout } from '../late-words.ts';
 import type { WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
-import type { RoutineFollowUpStore } from '../office/follow-up-store.ts';
 import type { OwnerWords } from '../sessions/owner-words.ts';
 import { resumeIdFromSignature } from './issue-assignee.ts';
 import { mutateIssueComments, readIssueComments } from './issue-comments.ts';
@@ -27,7 +26,6 @@ export interface IssueTalkOptions {
   headlessTasks: Pick<HeadlessTaskRegistry, 'list'>;
   ownerWords: Pick<OwnerWords, 'waiting'>;
   provenanceStore: Pick<ArtifactProvenanceStore, 'list'>;
-  routineFollowUpStore: Pick<RoutineFollowUpStore, 'list'>;
 }
 
 /** Of an Issue that runs each quarter of an hour, the owner may answer to a report of the day before. */
@@ -39,7 +37,7 @@ const ofAgent = (at: number, words: string) => ({ at, text: `${longTime(at)}, an
 export type IssueTalk = ReturnType<typeof createIssueTalk>;
 
 /** Gives what was said after a time, the oldest first: for a listener only what that hasn't heard, with what was changed meanwhile. */
-export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanceStore, routineFollowUpStore }: IssueTalkOptions) {
+export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanceStore }: IssueTalkOptions) {
   async function inComments({ workspaceId, issueId }: IssueName): Promise<SaidOfIssue[]> {
     const dir = registry.get(workspaceId)?.dir;
     // What he is just writing has its time already: who looked past it would take it for heard.
@@ -81,20 +79,8 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanc
     return [...asked, ...waiting];
   }
 
-  /** "Does the plan still stand?" "It has to change: only for 50". */
-  const inJudgments = ({ workspaceId, issueId }: IssueName): SaidOfIssue[] =>
-    routineFollowUpStore.list().decisions.flatMap((judgment) =>
-      judgment.outcome === 'revise-plan' && judgment.issueWorkspaceId === workspaceId && judgment.issueId === issueId
-        ? {
-            ...ofOwner(judgment.decidedAt, wordsAbout({ kind: 'inbox', entryId: judgment.inboxEntryId }, judgment.note)),
-            resumeId: undefined,
-            isOpen: false,
-          }
-        : [],
-    );
-
   return async (issue: IssueName, since: number, listener?: { resumeId: string | undefined }): Promise<SaidOfIssue[]> => {
-    const said = [...(await inComments(issue)), ...inQuestions(issue), ...inJudgments(issue)].filter(
+    const said = [...(await inComments(issue)), ...inQuestions(issue)].filter(
       ({ at, resumeId }) => at > since && (listener?.resumeId === undefined || resumeId !== listener.resumeId),
     );
     // "From now on 20 less" may be part of the task by now.

@@ -30,12 +30,12 @@ export function KeepForLater({ entry: { id, origin } }: { entry: InboxEntry }) {
 export function FollowUp({ id }: { id: string }) {
   const { data } = useFollowUps();
   const [isChanging, setChanging] = useState(false);
-  const judge = useAction((decision: RoutineDecisionInput) => decideFollowUp(id, decision), ['follow-ups']);
   const decision = data?.decisions.find(({ inboxEntryId }) => inboxEntryId === id);
   const followUp = data?.followUps.find(({ inboxEntryId }) => inboxEntryId === id);
-  const { issueWorkspaceId, issueId } = decision ?? followUp ?? {};
-  if (issueWorkspaceId === undefined || issueId === undefined) return null;
-  const issue = <a href={issueHref(issueWorkspaceId, issueId)}>Open the Issue</a>;
+  const judge = useAction(async (input: RoutineDecisionInput) => followUp && decideFollowUp(followUp, input), ['follow-ups']);
+  const report = decision ?? followUp;
+  if (report === undefined) return null;
+  const issue = <a href={issueHref(report.issueWorkspaceId, report.issueId)}>Open the Issue</a>;
   if (decision) {
     return (
       <p class="judged">
@@ -47,7 +47,8 @@ export function FollowUp({ id }: { id: string }) {
     );
   }
   const { error } = judge;
-  const cannotBeJudged = error instanceof ApiError && error.answer['error'] === 'routine_follow_up_evidence_unavailable';
+  const cannotBeJudged =
+    error instanceof ApiError && (error.status === 404 || error.answer['error'] === 'routine_follow_up_evidence_unavailable');
   return (
     <section class="card waits" aria-labelledby="judge">
       <h2 id="judge">Does the plan still stand?</h2>

@@ -1,8 +1,14 @@
 // Reports of scheduled work that the owner comes back to, to judge whether the plan behind them still holds.
 import { useQuery } from '@tanstack/preact-query';
 import type { InboxEntry } from '../../../src/core/inbox-store.ts';
-import type { RoutineDecision, RoutineDecisionInput, RoutineFollowUpStore } from '../../../src/workspaces/office/follow-up-store.ts';
+import type {
+  RoutineDecision,
+  RoutineDecisionInput,
+  RoutineFollowUp,
+  RoutineFollowUpStore,
+} from '../../../src/workspaces/office/follow-up-store.ts';
 import { del, get, post, put } from '../api.ts';
+import { issuePath } from '../issues/issue-queries.ts';
 import { useGet } from '../use-get.ts';
 import { readWorkspaceNames } from '../workspaces/workspace-queries.ts';
 
@@ -28,8 +34,16 @@ export async function keepForLater(id: string): Promise<void> {
   }
 }
 
-export const decideFollowUp = (id: string, decision: RoutineDecisionInput): Promise<unknown> =>
-  post(`/office/routine-follow-ups/${encodeURIComponent(id)}/decision`, decision);
+/** What has to change, the agent of the plan reads as a comment, and its next run, too. */
+export async function decideFollowUp(
+  { inboxEntryId, issueWorkspaceId, issueId }: RoutineFollowUp,
+  decision: RoutineDecisionInput,
+): Promise<void> {
+  if (decision.outcome === 'revise-plan') {
+    await post(`${issuePath(issueWorkspaceId, issueId)}/comments?brief=1`, { text: `The plan has to change: ${decision.note}` });
+  }
+  await post(`/office/routine-follow-ups/${encodeURIComponent(inboxEntryId)}/decision`, decision);
+}
 
 export const decisionWords = (decision: RoutineDecision): string =>
   ({
