@@ -494,6 +494,10 @@ test('what waits for a busy agent comes with what the owner has told another one
     readPrompt((await service.dispatch(words, asked(words, { resumeId: to, subject }))).taskId);
   const selling = say('Sell half', resumeId);
   await hasQueue(1);
+  const due = await service.dispatch('Buy 9'); // a plan's purchase: the words may be about that
+  expect(await readPrompt(due.taskId)).toMatch(
+    /^Buy 9\n\n.*written more since.*> To another agent, which may have done it, .*> Sell half\n/s,
+  );
   const onPhone = await commentOnGold(service, 'Do not sell', undefined, 'telegram');
   expect(await say('Do not sell', ofPhone, onPhone)).toBe('Do not sell');
   expect(await say('Keep it', undefined)).toBe('Keep it'); // of a new agent

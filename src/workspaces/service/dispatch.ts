@@ -123,7 +123,7 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
     claims.claim(session.resumeId);
     resources.defer(() => void claims.release(session.resumeId));
     const words = wordsTo(session.resumeId);
-    const later = words === undefined ? [] : await ownerWords.keepDuring(words, () => ownerWords.beginTurn(session.resumeId, words));
+    const later = await ownerWords.keepDuring(words, () => ownerWords.beginTurn(session.resumeId, words));
     return { session, releasePlace, words, later };
   }
 
@@ -356,15 +356,16 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const hasTalked = resumeId !== undefined && ownerWords.hasTalkedSince(resumeId, writtenAt);
-      const said = later.map(({ resumeId: listener, text, via, writtenAt: saidAt, question }) => {
+      const said = later.flatMap(({ resumeId: listener, text, via, writtenAt: saidAt, question }) => {
         const subject = via === undefined ? question.subject : undefined;
-        if (listener !== resumeId) return wordsToAnother(subject, text);
+        const isOfTask = subject?.issueId !== undefined && subject.issueId === request.trigger?.issueId; // its prompt has them
+        if (listener !== resumeId) return isOfTask ? [] : wordsToAnother(subject, text);
         return datedWords(wordsAbout(subject, text), saidAt, Date.now(), ownerWords.hasTalkedSince(listener, saidAt));
       });
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
       const prompt = weighedTask((await request.promptNow?.()) ?? request.prompt, request, {
         requestedAt: writtenAt,
-        hearsMore: later.length > 0,
+        hearsMore: said.length > 0,
       });
       const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said

@@ -43,6 +43,7 @@ const fileSchema = z.object({
 });
 
 const MAX_KEPT = 500;
+const DAY_MS = 86_400_000;
 /** What he types within this time is written down once. */
 const SAME_TALK_MS = 10_000;
 
@@ -128,7 +129,8 @@ export class OwnerWords {
 
   /**
    * To be called when a turn of the Session begins, with his words if it is for them. Gives what else he has written that the turn doesn't know,
-   * the oldest first. What waits gets a turn of its own later. His own words get with them what he has said to other agents since.
+   * the oldest first. What waits gets a turn of its own later. His own words get with them what he has said to other agents since, and a task what
+   * those may still be reading: "Don't buy today".
    */
   async beginTurn(resumeId: string, words: UnheardWords | undefined): Promise<UnheardWords[]> {
     if (words !== undefined) {
@@ -137,8 +139,8 @@ export class OwnerWords {
       await this.#file.save(); // the next runtime would ask them a second time
     }
     return this.#unheard
-      .filter((one) => one.writtenAt > (words?.writtenAt ?? -Infinity))
-      .filter((one) => (one.resumeId === resumeId ? !one.isHeard : words !== undefined))
+      .filter((one) => one.writtenAt > (words?.writtenAt ?? (one.resumeId === resumeId ? -Infinity : Date.now() - DAY_MS)))
+      .filter((one) => !one.isHeard || (one.resumeId !== resumeId && words !== undefined))
       .toSorted((a, b) => a.writtenAt - b.writtenAt); // a phone may deliver late
   }
 
@@ -147,8 +149,8 @@ export class OwnerWords {
     const heard = this.#unheard.filter((one) => one.hasWaited === true && words.includes(one));
     if (heard.length === 0) return;
     for (const one of heard) one.isHeard = true;
-    const dayAgo = Date.now() - 86_400_000; // a phone may deliver late what they take back
-    const keptSince = Math.min(dayAgo, ...this.waiting().map(({ writtenAt }) => writtenAt));
+    // A phone may deliver late what they take back.
+    const keptSince = Math.min(Date.now() - DAY_MS, ...this.waiting().map(({ writtenAt }) => writtenAt));
     this.#forget(({ isHeard, writtenAt }) => isHeard === true && writtenAt < keptSince);
     await this.#save();
   }
