@@ -116,7 +116,7 @@ function parseCron(expression: string, timezone: string): Cron {
 export const isFrequent = (when: IssueWhen, time: number): boolean => (computeNextRun(when, time) ?? Infinity) - time < 3 * 3_600_000;
 
 /** The moment that the schedule names for a run that begins at `startsAt`. What runs every so often has one only if it was due before, at `dueAt`. */
-export function namedTime(when: IssueWhen, startsAt: number, dueAt?: number | null): number | undefined {
+export function namedTime(when: IssueWhen, startsAt: number, dueAt?: number): number | undefined {
   if (when.kind === 'every') {
     const period = parseDuration(when.every);
     // The first run is due since the beginning of time.

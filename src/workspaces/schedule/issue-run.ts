@@ -37,7 +37,7 @@ export interface IssueRunRequest extends HeadlessRun {
   /** The schedule that the task was written for. Without one it is meant for the moment of the request. */
   when?: IssueWhen | undefined;
   /** The first time that the schedule has named since the last run. */
-  dueAt?: number | null | undefined;
+  dueAt?: number | undefined;
   trigger?: IssueRunTrigger | undefined;
   resumeId?: string | undefined;
   inquiry?: InquiryRecord | undefined;
@@ -65,7 +65,7 @@ export function issueRunRequest({
   olderParts = 0,
   earlierRun,
   said = [],
-  dueAt = null,
+  dueAt,
   now,
 }: {
   issue: IssueRecord;
@@ -80,12 +80,12 @@ export function issueRunRequest({
   /** What the owner has said of the Issue that its agent hasn't heard. */
   said?: readonly string[];
   /** The first time that the schedule has named since the last run. */
-  dueAt?: number | null;
+  dueAt?: number | undefined;
   now: number;
 }): IssueRunRequest {
   const { id: issueId, connectorDesk: connectorId } = issue;
   const resumeId = issueAssigneeResumeId(issue.assignee);
-  const task = promptOf(issue, fire, olderParts) + missedTimesNote(fire, dueAt, now) + earlierRunNote(earlierRun, fire);
+  const task = promptOf(issue, fire, olderParts) + missedTimesNote(issue.when, dueAt, now) + earlierRunNote(earlierRun, fire);
   const hearsOwner = said.length > 0 || (fire.kind === 'comment' && issue.assignee === NEW_EACH_RUN_ASSIGNEE);
   const common = {
     workspace,
@@ -138,9 +138,8 @@ const memoryNote = ({ id, assignee }: IssueRecord): string =>
   `\n\n${assignee === NEW_EACH_RUN_ASSIGNEE ? 'Each run of this Issue has a new agent. ' : ''}${rememberInTask(id)}`;
 
 /** Of a daily purchase, one is made once the computer is on again, and its owner must not take the others for made. */
-function missedTimesNote(fire: IssueFire, dueAt: number | null, now: number): string {
-  if (fire.kind !== 'schedule' || dueAt === null || dueAt >= (namedTime(fire.when, now, dueAt) ?? 0)) return '';
-  if (isFrequent(fire.when, dueAt)) return '';
+function missedTimesNote(when: IssueWhen | undefined, dueAt: number | undefined, now: number): string {
+  if (!when || !dueAt || dueAt >= (namedTime(when, now, dueAt) ?? 0) || isFrequent(when, dueAt)) return '';
   return `\n\nThis was due before, since ${longTime(dueAt)}, and was not done then. Do it once. Where the owner would miss what was left out, such as a purchase, tell him by \`nerith inbox push\`.`;
 }
 

@@ -80,7 +80,6 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
       headlessTasks: { list: () => [] },
       ownerWords: { waiting: () => [] },
       provenanceStore: { list: () => [] },
-      routineFollowUpStore: { list: () => ({ followUps: [], decisions: [] }) },
     }),
     observeIssues: async () => undefined,
     tellOwner: (_, message) => logger.info('owner.told', { message }),
@@ -324,7 +323,7 @@ test('an agent is told of the times that its task has missed, so that the owner 
   await home.clock.advance(48 * HOUR); // the laptop was closed on one day
   await home.scanner.scan();
   const missed =
-    /^Look\.\n\nThis was due before, since 3 January 2030 at .*, and was not done then\. .* tell him by `nerith inbox push`\.$/;
+    /^Look\.\n\nThis was due before, since [35] January 2030 at .*, and was not done then\. .* tell him by `nerith inbox push`\.$/;
   const told = ['a/daily', 'a/every', 'a/hourly'].map((name) =>
     home.requests.flatMap(({ origin, prompt }) => (name === `a/${origin.issueId}` ? [missed.test(prompt)] : [])),
   );
@@ -333,6 +332,10 @@ test('an agent is told of the times that its task has missed, so that the owner 
     [false, true],
     [false, false],
   ]);
+  // One that the owner has started before the scan could.
+  await home.clock.advance(48 * HOUR);
+  await home.scanner.runIssueNow('a', 'daily');
+  expect(home.requests.at(-1)?.prompt).toMatch(missed);
   // One whose agent was not free until now.
   const first = home.requests.find(({ origin }) => origin.issueId === 'daily');
   expect(await first?.promptNow?.()).toMatch(/\n\nThis was due before, since 2 January 2030 /);

@@ -374,9 +374,10 @@ export class ScheduleScanner {
     return { taskId };
   }
 
-  #isDue(wsId: string, issue: IssueRecord, now: number): boolean {
+  /** The first time that its schedule has named since the last run, if that has come. */
+  #dueSince(wsId: string, issue: IssueRecord, now: number): number | undefined {
     const next = issue.when && nextIssueRun(issue.when, this.#options.markers.momentOf(wsId, issue, now));
-    return typeof next === 'number' && next <= now;
+    return typeof next === 'number' && next <= now ? next : undefined;
   }
 
   async runIssueComment({
@@ -424,7 +425,8 @@ export class ScheduleScanner {
     const runs = hooks.latestRuns(wsId, issueId);
     const now = this.#clock.now();
     // By hand he means the one that is due, unless the latest has failed. That he has stopped one counts only until the next is due.
-    const [isByHand, isDue] = [fire.kind === 'manual', this.#isDue(wsId, issue, now)];
+    const isByHand = fire.kind === 'manual';
+    const isDue = this.#dueSince(wsId, issue, now) !== undefined;
     const maybeMeant = (run: HeadlessTaskRecord, place: number) => {
       if (!isByHand || (place === 0 && !isDue)) return place === 0;
       return (place === 0 || (!isDue && run.startedAt > now - WEEK_MS)) && !isStoppedByOwner(run);
@@ -458,7 +460,11 @@ export class ScheduleScanner {
       const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt, { resumeId });
       return talk.map(({ text }) => text);
     };
-    const dueAt = fire.kind === 'schedule' ? nextIssueRun(fire.when, markers.momentOf(wsId, issue, fire.scannedAt)) : null;
+    // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
+    // failed, his does only what that has left.
+    const dueSince = (at: number) =>
+      fire.kind === 'schedule' || (isByHand && failedRun === undefined) ? this.#dueSince(wsId, issue, at) : undefined;
+    const dueAt = dueSince(now);
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, dueAt };
     // A purchase for Friday that he has started on Wednesday may be made by now, and a look at the price is still wanted.
     const firstFailed = failedRun && firstTry(runs, failedRun);
@@ -473,10 +479,7 @@ export class ScheduleScanner {
       confirm: () => assertWanted(issueWorkspace.dir, issue),
     });
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
-    // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
-    // failed, his does only what that has left.
-    const isDueRun = fire.kind === 'schedule' || (isByHand && failedRun === undefined && this.#isDue(wsId, issue, time));
-    if (isDueRun) await markers.setFired(wsId, issueId, time, resolveScheduleTimezone());
+    if (fire.kind === 'schedule' || dueSince(time) !== undefined) await markers.setFired(wsId, issueId, time, resolveScheduleTimezone());
     else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
       wsId,
