@@ -402,8 +402,9 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {
-      const found = await Promise.all([isSentAs(ref), ...exitKinds.map((kind) => isExitOf(ref, kind))].map(find));
-      return found.flatMap((order) => (order === undefined ? [] : [idOf(order)]));
+      const [sent, ...exits] = await Promise.all([isSentAs(ref), ...exitKinds.map((kind) => isExitOf(ref, kind))].map(find));
+      // The gateway forgets over night what has filled, and its exits wait on.
+      return sent === undefined ? [] : [sent, ...exits].flatMap((order) => (order === undefined ? [] : [idOf(order)]));
     },
     requestProblem: (request: TradingRequest) => refusalOf(() => prepare(request)),
     modify: (orderId: string, changes: OrderChanges) => withRefusalAsResult(() => modify(orderId, changes)),

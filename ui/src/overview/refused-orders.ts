@@ -20,9 +20,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
       account,
       hash,
       at: Date.parse(timestamp),
-      isOpen:
-        outcome !== undefined &&
-        ['unknown', 'turnedUp', 'stopEnded', 'stopReduced', 'stopTooLarge', 'stopPassed', 'positionChanged'].includes(outcome),
+      isOpen: outcome !== undefined && !['refused', 'ended', 'expired'].includes(outcome),
       icon: outcome === 'unknown' ? 'unknown' : 'refused',
       title,
       reason,

@@ -1,5 +1,6 @@
 // What a broker tells late, wrongly for a while, or never.
 import { pause, type Clock } from '@corvask/base/clock.ts';
+import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { startOrderSyncPoller } from '../../src/domain/trading/order-sync-poller.ts';
@@ -51,6 +52,7 @@ test.for(['an hour of looks', 'a week of sleep', 'a week off'] as const)('a fill
   await using opened = await openGatewayAccount();
   const { gateway, clock, push } = opened;
   let { account } = opened;
+  await account.reader.getPositions(); // the page of the account shows them
   gateway.setState({ isSlow: true });
   for (const request of ['fills', 'completed orders']) gateway.fail({ request, act: 'silence', times: Infinity });
   account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined, tif: 'DAY', nerithId: 'ibkr|265598' });
@@ -67,7 +69,7 @@ test.for(['an hour of looks', 'a week of sleep', 'a week off'] as const)('a fill
     await account.connection.connect();
   }
   await passMinutes({ account, clock }, meanwhile === 'an hour of looks' ? 70 : 5);
-  expect([statuses(account), trades(account)]).toEqual([['filled'], ['BUY 2 at 100']]);
+  expect([statuses(account), trades(account), account.git.status().refused]).toEqual([['filled'], ['BUY 2 at 100'], undefined]);
   await account.close();
 });
 
@@ -83,6 +85,7 @@ test('what a cancelled order has filled is a trade, however late it is told', as
     Object.assign(gateway.orders[0]!, { filled: new Decimal(2), averagePrice: new Decimal(90) });
     await passMinutes(opened, 40);
     expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 90']]);
+    expect(refusalReports(account.git.status())).toMatchObject([{ outcome: 'turnedUp', reason: 'Cancelled after it had filled 2 at 90' }]);
   }
   await using opened = await openAlpacaAccount();
   const { alpaca, account, push } = opened;
@@ -92,7 +95,9 @@ test('what a cancelled order has filled is a trade, however late it is told', as
   account.stageCancelOrder({ orderId });
   await push();
   await passMinutes(opened, 30);
-  Object.assign(alpaca.orders[0]!, { filled: new Decimal(3), average: new Decimal(88) });
+  const average = new Decimal(88);
+  Object.assign(alpaca.orders[0]!, { filled: new Decimal(3), average });
+  alpaca.positions.set('AAPL', { qty: new Decimal(3), average });
   await passMinutes(opened, 40);
   expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 87', 'BUY 1 at 90']]);
 });

@@ -409,7 +409,7 @@ describe('push', () => {
     expect(account.git.status().refused).toMatchObject([{ hash, outcomes: ['refused'] }]);
     found.push((await place(...onItsWay[0]!)).orderId!);
     await clock.advance(10_000);
-    const title = 'An order that was turned away is at the broker after all: Buy 1 AAPL at the market';
+    const title = 'An order that had come to nothing has gone through after all: Buy 1 AAPL at the market';
     expect(refusalReports(account.git.status())).toMatchObject([{ isNews: true, title, reason: 'Filled: 1 at 100' }]);
   });
 

@@ -5,9 +5,13 @@ import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { expect } from 'vitest';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
-export async function openAtGateway(options: Parameters<typeof openGateway>[0] = {}, guards: LimitSetting[] = []) {
+export async function openAtGateway(
+  options: Parameters<typeof openGateway>[0] = {},
+  guards: LimitSetting[] = [],
+  more: { recordsOrdersElsewhere?: boolean } = {},
+) {
   const opened = await openGateway(options);
-  const settings = { clock: opened.clock, log: { info: () => {}, warn: () => {} }, guards };
+  const settings = { clock: opened.clock, log: { info: () => {}, warn: () => {} }, guards, ...more };
   const account = new UnifiedTradingAccount(opened.broker, settings);
   await account.connection.connect();
   await account.market.learnInstrument('ibkr|265598');

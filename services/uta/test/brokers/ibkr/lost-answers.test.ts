@@ -68,6 +68,24 @@ test('an order that nobody can look up is found later, followed and can be cance
   await expectFoundAndCancelled(opened);
 });
 
+test('the exits of a purchase that the gateway has forgotten over night are not taken for that', async () => {
+  await using opened = await openAtGateway({ cash: '100000' });
+  const { gateway, clock } = opened;
+  gateway.fail({ request: 'order', act: 'drop', when: 'after', skip: 2 });
+  gateway.fail({ request: 'open orders', act: 'drop', skip: 1, times: Infinity });
+  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '80' } };
+  opened.account.stagePlaceOrder({ ...limit, ...exits, lmtPrice: '101' });
+  expect((await opened.push()).rejected).toMatchObject([{ status: 'unknown' }]);
+  await opened.restart(() => {
+    gateway.heal();
+    gateway.orders.shift();
+  });
+  await clock.advance(8 * 60 * 60_000);
+  await opened.account.orderSync.observeExternalOrders();
+  const { git } = opened.account;
+  expect(git.orderHistory().find(({ side }) => side === 'BUY')).toMatchObject({ status: 'unknown' });
+});
+
 test('an error about an order is no refusal as long as the gateway tells of no orders', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;

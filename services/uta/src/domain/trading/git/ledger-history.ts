@@ -5,7 +5,7 @@ import { reviveCommit } from './commit-record.ts';
 import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
-import { endingOf, statusOf, wasEndedAtBroker } from './order-record.ts';
+import { endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
 
 /** The broker did not take it, or may not have. */
 export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -39,10 +39,11 @@ export class LedgerHistory {
   tellsExpiry(commit: GitCommit<WireOrder>, index: number): boolean {
     const order = this.ledgerOrders.orderNamedBy(commit, index);
     const { terms, entry, origin } = order ?? {};
-    if (order?.endedIn !== commit || !origin || origin.isForeign || entry) return false;
+    const hasEnded = (other: OrderRecord) => newestOf(other) !== order && statusOf(newestOf(other)) !== 'submitted';
+    const hasEndedWithOthers = entry && (statusOf(newestOf(entry)) !== 'filled' || entry.exits?.some(hasEnded));
+    if (order?.endedIn !== commit || !origin || origin.isForeign || hasEndedWithOthers) return false;
     const position = positionOf(commit.stateAfter.positions, origin.contract);
-    const isPurchase = origin.side === 'BUY' && order.endedPosition !== 'known';
-    const isMissed = position && endingSide(position) === origin.side ? !terms || !isStop(terms.order) : isPurchase;
+    const isMissed = position && endingSide(position) === origin.side ? !terms || !isStop(terms.order) : order.endedPosition === 'none';
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
@@ -50,10 +51,11 @@ export class LedgerHistory {
   tellsTurnover(commit: GitCommit<WireOrder>, index: number): boolean {
     const order = this.ledgerOrders.orderNamedBy(commit, index);
     if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || !order.origin || statusOf(order) !== 'filled') return false;
-    const position = positionOf(commit.stateAfter.positions, order.origin.contract);
-    return (
-      order.endedPosition !== 'none' && !order.origin.isForeign && position !== undefined && endingSide(position) !== order.origin.side
-    );
+    const { contract, side, isForeign } = order.origin;
+    const position = positionOf(commit.stateAfter.positions, contract);
+    // A purchase that was taken for the exit of a sale still to come has bought what its owner wanted.
+    const endsPosition = order.endedPosition === 'known' || (order.endedPosition === 'expected' && side === 'SELL');
+    return endsPosition && !isForeign && position !== undefined && endingSide(position) !== side;
   }
 
   /** Whether the commit tells of an order that its owner believes to be refused. */

@@ -37,8 +37,9 @@ function isPassed({ terms }: OrderRecord, { contract, order }: OpenOrder, positi
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
-/** A sale that waits for the open is carried out before any other. */
-const rankOf = ({ order, orderId }: OpenOrder): string => `${isAtMarket(order) ? 0 : 1} ${orderId}`;
+/** A sale that waits for the open is carried out before any other. What came with a purchase is for that alone, others may be for a bid. */
+const rankOf = ({ order, orderId }: OpenOrder, orders: Pick<LedgerOrders, 'find'>): string =>
+  `${isAtMarket(order) ? 0 : orders.find(orderId)?.entry ? 1 : 2} ${orderId}`;
 
 /** Of the orders that are to end a position by now: those for more than is there for them. */
 function stopsTooLarge(
@@ -47,7 +48,7 @@ function stopsTooLarge(
   orders: Pick<LedgerOrders, 'isDueExit' | 'find'>,
 ): OpenOrder[] {
   // Of those that are too much only together, it is the same one however they are listed: only that one is told.
-  const sorted = openOrders.toSorted((one, other) => (rankOf(one) < rankOf(other) ? -1 : 1));
+  const sorted = openOrders.toSorted((one, other) => (rankOf(one, orders) < rankOf(other, orders) ? -1 : 1));
   const { exits = [], entries = [] } = Object.groupBy(sorted, ({ orderId }) => (orders.isDueExit(orderId) ? 'exits' : 'entries'));
   const plainEntries = entries.filter(({ orderId }) => !orders.find(orderId)?.exits?.length);
   const bids = plainEntries.filter(({ order }) => order.action === 'BUY');
@@ -59,13 +60,12 @@ function stopsTooLarge(
     const held = positionsEndedBy(open, positions).map(({ quantity }) => toDecimal(quantity).abs());
     if (held.length === 0) return contract.secType !== 'CASH';
     if (contract.secType === 'CRYPTO' || cannotOpenPosition(open) || waitsForTrigger(order.orderType)) return false;
-    const hasEntry = orders.find(orderId)?.entry !== undefined;
-    const bought = hasEntry ? [] : ordersAdding(plainEntries, { contract, action: order.action });
+    const bought = orders.find(orderId)?.entry ? [] : ordersAdding(plainEntries, { contract, action: order.action });
     // Some are too much only together.
     const together = exits
       .slice(0, exits.indexOf(open) + 1)
       .filter((one) => holdingKey(one.contract) === holdingKey(contract) && one.order.action === order.action)
-      .filter((one) => !waitsForTrigger(one.order.orderType) && (!hasEntry || isAtMarket(one.order) || orders.find(one.orderId)?.entry));
+      .filter((one) => !waitsForTrigger(one.order.orderType));
     return unfilledSumOfGroups(together).gt(Decimal.sum(...held, ...bought.map((one) => unfilledQuantity(one.order))));
   };
   return [...oversizedStops([...exits, ...bids], positions), ...ordersEndingTooMuch(stops, positions, 'BUY'), ...exits.filter(isLeft)];
@@ -87,12 +87,13 @@ export function idleOrders(
   ]);
 }
 
-const hasFilled = (order: OrderRecord): boolean => statusOf(order) === 'filled' || Number(order.told?.filledQty) > 0;
+/** A broker may have forgotten how an order has ended. */
+const mayHaveFilled = (order: OrderRecord): boolean => ['filled', 'unknown'].includes(statusOf(order)) || Number(order.told?.filledQty) > 0;
 
 /** Whether an order guards a position as long as it waits: the stop of a purchase does so once that has filled. */
 function isGuard({ terms, entry: first }: OrderRecord): boolean {
   const entry = first && newestOf(first);
-  return terms !== undefined && isStop(terms.order) && (!entry || (statusOf(entry) !== 'submitted' && hasFilled(entry)));
+  return terms !== undefined && isStop(terms.order) && (!entry || (statusOf(entry) !== 'submitted' && mayHaveFilled(entry)));
 }
 
 /** The newest are told. Whoever moves the stop of a part of a position loses one each time. */

@@ -60,7 +60,7 @@ export interface OrderRecord {
   entry?: OrderRecord;
   /** Those that came with it, also under the ids that changes have given them. */
   exits?: OrderRecord[];
-  /** The commit that has found it at the broker, which had turned it away. */
+  /** The commit that tells of it after all: the broker had turned it away, or ended it before it traded that much. */
   turnedUpIn?: GitCommit<WireOrder>;
   /** A cancellation has gone out for it. */
   wasCancelledHere?: true;
