@@ -2,7 +2,7 @@
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
-import { repeatedWithinMs, type DraftRequest, type DraftResult } from '@corvask/uta-protocol/ledger.ts';
+import type { DraftRequest, DraftResult } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { parsePlainDecimal } from '@corvask/uta-protocol/plain-decimal.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
@@ -51,17 +51,6 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
   /** When each agent has last staged something on an account without committing it. */
   const lastDrafts = new Map<string, number>();
 
-  /** Trading that starts anew has no drafts: to cancel one bid and place a better one would leave both. */
-  async function assertKeptDrafts(account: UTAAccountSDK, by: string | undefined): Promise<void> {
-    const key = `${account.id} ${by}`;
-    const last = lastDrafts.get(key);
-    if (last === undefined || Date.now() - last > repeatedWithinMs || !(await manager.hasStartedSince(last))) return;
-    const commits = await account.log({ since: new Date(last).toISOString(), limit: 100 });
-    lastDrafts.delete(key);
-    if (commits.some((commit) => commit.by === by)) return;
-    throw new Error('Nothing was staged: trading has started anew, and what you had staged before is gone. Stage all of it again.');
-  }
-
   /** Stages one operation and, when there is a message, commits it: both are done, or neither. */
   async function stageAndMaybeCommit(
     account: UTAAccountSDK,
@@ -70,8 +59,9 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
     { by, onCommit }: Pick<ToolCallOptions, 'by' | 'onCommit'>,
   ) {
     if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
-    await assertKeptDrafts(account, by);
-    const result = await stage({ by, commitMessage: message }).catch(async (cause: unknown) => {
+    const draftedAt = lastDrafts.get(`${account.id} ${by}`);
+    lastDrafts.delete(`${account.id} ${by}`); // where they are gone, it begins anew
+    const result = await stage({ by, commitMessage: message, draftedAt }).catch(async (cause: unknown) => {
       if (!(cause instanceof UTAHttpError) && !wasNeverSent(cause)) {
         throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, {
           cause,

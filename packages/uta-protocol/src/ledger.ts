@@ -200,6 +200,8 @@ export interface AddResult {
 export interface DraftRequest {
   by?: string | undefined;
   commitMessage?: string | undefined;
+  /** When an agent has last staged something here without committing it. */
+  draftedAt?: number | undefined;
 }
 
 /** What came of a draft: `earlier` are the author's own before it, which his next commit holds as well. */

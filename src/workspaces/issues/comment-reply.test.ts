@@ -106,6 +106,8 @@ test.for<[title: string, settings: string, source: ConversationSource, expected:
   const delivery = posted.ok && posted.delivery.status !== 'not_requested' ? { delivery: posted.delivery.delivery } : {};
   expect(await at.comments()).toEqual([expect.objectContaining({ markdown: 'And silver?', ...delivery })]);
   expect(at.provenanceStore.list({ limit: 100, action: 'commented' })).toHaveLength(1);
+  // He may have said it elsewhere than on the page of the Issue.
+  expect(at.reports).toHaveLength(posted.ok && posted.delivery.status === 'failed' ? 1 : 0);
 });
 
 test.for<[end: HeadlessCompletion & { text?: string }, delivery: object, reply?: string]>([

@@ -56,7 +56,6 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
     { workspace, issueId, source }: Pick<CommentPost, 'workspace' | 'issueId' | 'source'>,
     issue: IssueRecord,
     comment: IssueComment,
-    isAway = false,
   ): Promise<IssueCommentReplyDispatch> {
     const saveDelivery = async (delivery: IssueCommentDelivery): Promise<string | undefined> => {
       const update = await updateIssueCommentDelivery(workspace.dir, issueId, comment.id, delivery).catch((error: unknown) => ({
@@ -79,14 +78,11 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       async beforeAsking(targetResumeId) {
         const delivery = { state: 'pending', targetResumeId, taskId: NOT_STARTED } as const;
         await saveDelivery(delivery);
-        clock.after(PATIENCE_MS, () => {
-          isAway = true; // he may have left the page
-          patienceOver.resolve({ status: 'scheduled', delivery });
-        });
+        clock.after(PATIENCE_MS, () => patienceOver.resolve({ status: 'scheduled', delivery }));
       },
     }).then(async (reply): Promise<IssueCommentReplyDispatch> => {
       if (reply.status === 'failed' && reply.code === 'shutting_down') return reply; // the next start asks again
-      if (isAway && source.kind === 'human' && reply.status === 'failed' && !isAskedAgain(reply))
+      if (source.kind === 'human' && reply.status === 'failed' && !isAskedAgain(reply))
         await tellOwner(workspace.id, unreadText(comment.markdown, reply.delivery.error));
       const problem = reply.status === 'not_requested' ? undefined : await saveDelivery(reply.delivery);
       if (problem === undefined || reply.status === 'not_requested') return reply;
@@ -108,7 +104,7 @@ export function createIssueDiscussion({ conversation, provenanceStore, connector
       const issue = await readIssue(workspace.dir, issueId);
       if (issue === undefined || issue.status === 'canceled')
         await tellOwner(workspace.id, unreadText(comment.markdown, 'The Issue was canceled.'));
-      else await askForReply({ workspace, issueId, source: { kind: 'human' } }, issue, comment, true);
+      else await askForReply({ workspace, issueId, source: { kind: 'human' } }, issue, comment);
     },
 
     /** A comment that was saved stays saved, whatever fails after it. */

@@ -314,6 +314,26 @@ test('an Issue whose file has got its earlier name back does nothing twice', asy
   expect(await home.at(HOUR + MINUTE)).toEqual([]);
 });
 
+test('a run that the owner has started before its time, and whose agent was not free until after it, leaves the one that is due', async () => {
+  const [waits, isFree] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const prompts: (string | undefined)[] = [];
+  const dispatch = async ({ origin, promptNow }: IssueRunRequest) => {
+    waits.resolve();
+    if (origin.kind === 'issue') await isFree.promise;
+    prompts.push(await promptNow?.());
+    return { taskId: `run-${prompts.length}`, resumeId: 'resume-b' };
+  };
+  await using home = await scheduler({ 'a/buy': `${daily()}\nassignee: "@resume-b"` }, { dispatch });
+  await home.scanner.scan();
+  const byHand = home.scanner.runIssueNow('a', 'buy');
+  await waits.promise;
+  await home.at(2 * HOUR);
+  isFree.resolve();
+  await byHand;
+  await home.at(2 * HOUR + MINUTE);
+  expect(prompts).toEqual(['Look.', 'Look.']);
+});
+
 test('an agent is told of the times that its task has missed, so that the owner hears of the purchases', async () => {
   const everyDay = 'when: { kind: every, every: 24h }';
   await using home = await scheduler({ 'a/daily': daily(), 'a/every': everyDay, 'a/hourly': daily().replace('0 9', '0 *') });

@@ -462,9 +462,7 @@ export class ScheduleScanner {
     };
     // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
     // failed, his does only what that has left.
-    const dueSince = (at: number) =>
-      fire.kind === 'schedule' || (isByHand && failedRun === undefined) ? this.#dueSince(wsId, issue, at) : undefined;
-    const dueAt = dueSince(now);
+    const dueAt = fire.kind === 'schedule' || (isByHand && failedRun === undefined) ? this.#dueSince(wsId, issue, now) : undefined;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, dueAt };
     // A purchase for Friday that he has started on Wednesday may be made by now, and a look at the price is still wanted.
     const firstFailed = failedRun && firstTry(runs, failedRun);
@@ -479,7 +477,7 @@ export class ScheduleScanner {
       confirm: () => assertWanted(issueWorkspace.dir, issue),
     });
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();
-    if (fire.kind === 'schedule' || dueSince(time) !== undefined) await markers.setFired(wsId, issueId, time, resolveScheduleTimezone());
+    if (fire.kind === 'schedule' || dueAt !== undefined) await markers.setFired(wsId, issueId, time, resolveScheduleTimezone());
     else if (fire.kind !== 'comment') await markers.setRefusal(wsId, issueId, undefined);
     log.info('schedule.issue_dispatched', {
       wsId,

@@ -23,7 +23,8 @@ export function ledgerRoutes(context: UTARouteContext) {
     const uta = account(c);
     const fields = await readFields(c);
     const textOf = (name: string) => (typeof fields[name] === 'string' ? fields[name] : undefined);
-    const request = { by: textOf('by'), commitMessage: textOf('commitMessage') };
+    const draftedAt = Number(fields['draftedAt']) || undefined;
+    const request = { by: textOf('by'), commitMessage: textOf('commitMessage'), draftedAt };
     return answerOrFail(400, async () => uta.draft(await prepare(uta, fields, request.by), request));
   };
   return new Hono()

@@ -113,6 +113,7 @@ test('an order that the broker has told as cancelled, and then lists again, wait
   alpaca.orders[0]!.status = 'new';
   await passMinutes(opened, 3);
   expect([statuses(account), account.git.getPendingOrderIds()]).toMatchObject([['submitted'], [{ orderId }]]);
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['turnedUp'], isNews: true }]);
   account.stageCancelOrder({ orderId });
   expect((await push()).submitted).toMatchObject([{ status: 'cancelled' }]);
   await passMinutes(opened, 5);

@@ -34,6 +34,20 @@ export function agentDraftProblem(operation: Operation, earlier: readonly Operat
   return `Nothing was staged: your commit would also hold what you have staged before: ${drafts}. ${wayOn} If they belong together, stage this one without a message first.`;
 }
 
+/** Why an agent may not go on with its drafts: they are gone where the account was built anew. To cancel one bid and place a better one would leave both. */
+export function lostDraftsProblem(
+  draftedAt: number | undefined,
+  by: string | undefined,
+  git: Pick<TradingGit, 'beganAt' | 'exportState'>,
+  now: number,
+): string | undefined {
+  if (draftedAt === undefined || draftedAt > git.beganAt || now - draftedAt > repeatedWithinMs) return undefined;
+  const hasCommitted = git.exportState().commits.some((commit) => commit.by === by && Date.parse(commit.timestamp) >= draftedAt);
+  return hasCommitted
+    ? undefined
+    : 'Nothing was staged: this account was opened anew, and what you had staged before is gone. Stage all of it again.';
+}
+
 /** The first of two equal changes may have made a new order. */
 const requestNow = (git: Pick<TradingGit, 'byNewestId'>, operation: Operation<WireOrder>) => requestOf(git.byNewestId(operation));
 

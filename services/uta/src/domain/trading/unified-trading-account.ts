@@ -40,7 +40,7 @@ import { brokerDispatcher } from './broker-dispatcher.ts';
 import { brokerMarket, type BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
-import { agentDraftProblem, rejectedCommitProblem, repeatedCommitProblem } from './agent-draft.ts';
+import { agentDraftProblem, lostDraftsProblem, rejectedCommitProblem, repeatedCommitProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
@@ -361,7 +361,9 @@ export class UnifiedTradingAccount {
    * Stages an operation for an author, and with a message commits it. Nothing comes between the two: an agent that repeats a request, since it
    * has given up the first one or died, finds all of it done or nothing.
    */
-  draft(stage: () => AddResult, { by, commitMessage }: DraftRequest): DraftResult {
+  draft(stage: () => AddResult, { by, commitMessage, draftedAt }: DraftRequest): DraftResult {
+    const lost = lostDraftsProblem(draftedAt, by, this.git, this.#clock.now());
+    if (lost) throw new Error(lost);
     const earlier = this.git.draftsOf(by);
     const staged = stage();
     try {
