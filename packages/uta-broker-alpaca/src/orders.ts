@@ -16,6 +16,7 @@ import {
   sendOrder,
   OrderRefused,
   refusalOf,
+  tradeTheRest,
 } from '@corvask/uta-protocol/order-sending.ts';
 import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
 import type { trading } from '@alpacahq/alpaca-trade-api/rest';
@@ -137,7 +138,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
       isDone: (order) => !isOnItsWay && (order.orderId !== waitingId || hasEnded(order)),
     });
     const result = await replaced.trackChange(waitingId, changing);
-    if (!result.success || result.orderId !== waitingId) return result;
+    if (!result.success) return result;
+    if (result.orderId !== waitingId) return tradeTheRest(result, resultOf(await lookup.find(waitingId))?.order, { modify, cancel });
     return refusedResult(`The order was not changed: it is ${result.orderState?.status}`);
   }
 

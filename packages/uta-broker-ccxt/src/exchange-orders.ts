@@ -25,6 +25,7 @@ import {
   refusedResult,
   sendOrder,
   OrderRefused,
+  tradeTheRest,
 } from '@corvask/uta-protocol/order-sending.ts';
 import { floorToStep } from '@corvask/uta-protocol/order-steps.ts';
 import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
@@ -279,7 +280,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       isDone,
     });
     const { order } = result;
-    if (!order || hasEnded(order) || isDone(order)) return result;
+    if (!order || hasEnded(order) || isDone(order))
+      return changedId === orderId ? result : tradeTheRest(result, await read(orderId), { modify, cancel });
     // Bybit's yes means no more than that it will try.
     return { ...refusedResult(`${name} has taken the change, but the order is as it was`), wasLost: true };
   }

@@ -22,7 +22,7 @@ import type { Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import { BrokerError, isTransportFailure } from './broker-error.ts';
-import type { OpenOrder, PlaceOrderResult, Tpsl } from './broker.ts';
+import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from './broker.ts';
 import { isWorking } from './holding.ts';
 import { closableQuantity, closeProblem, unclosableRestNote, stepProblem } from './order-steps.ts';
 
@@ -243,6 +243,25 @@ export interface OrderChange extends AnswerRules {
 export async function changeOrder(change: OrderChange): Promise<PlaceOrderResult> {
   const result = await changeOrCancel(change);
   return result.orderState?.status === 'Cancelled' ? refusedResult('The order was not changed: it is cancelled') : result;
+}
+
+/**
+ * Where a new order takes the place of a changed one, it would trade once more what that one has filled on the way. So it is made smaller, or
+ * cancelled. `before` is the old order as it has ended.
+ */
+export async function tradeTheRest(
+  changed: PlaceOrderResult,
+  before: Pick<OpenOrder, 'order'> | undefined,
+  { modify, cancel }: Record<'modify' | 'cancel', (orderId: string, changes: OrderChanges) => Promise<PlaceOrderResult>>,
+): Promise<PlaceOrderResult> {
+  const { order: { order } = {}, orderId = '' } = changed;
+  const filled = before?.order.filledQuantity;
+  if (!isSetDecimal(filled) || order === undefined || isSetDecimal(order.filledQuantity)) return changed;
+  const totalQuantity = order.totalQuantity.sub(filled);
+  const smaller = totalQuantity.gt(0) ? await modify(orderId, { totalQuantity }).catch(() => undefined) : undefined;
+  if (smaller?.success) return smaller;
+  await cancel(orderId, {});
+  return refusedResult(`${filled.toFixed()} had filled just before the change, and the rest was cancelled: place another for it`);
 }
 
 /** Whatever became of the answer, what counts is the order. */
