@@ -47,10 +47,7 @@ const commitMessage = optionalText('Stage AND commit in one step with this messa
 const wallet =
   'Target wallet on multi-wallet venues (e.g. Binance: "spot" / "derivatives"). REQUIRED when the account spans multiple wallets';
 
-export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promise<AgentRights>) {
-  /** When each agent has last staged something on an account without committing it. */
-  const lastDrafts = new Map<string, number>();
-
+export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promise<AgentRights>, lastDrafts: Map<string, number>) {
   /** Stages one operation and, when there is a message, commits it: both are done, or neither. */
   async function stageAndMaybeCommit(
     account: UTAAccountSDK,
@@ -60,7 +57,6 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
   ) {
     if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
     const draftedAt = lastDrafts.get(`${account.id} ${by}`);
-    lastDrafts.delete(`${account.id} ${by}`); // where they are gone, it begins anew
     const result = await stage({ by, commitMessage: message, draftedAt }).catch(async (cause: unknown) => {
       if (!(cause instanceof UTAHttpError) && !wasNeverSent(cause)) {
         throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, {

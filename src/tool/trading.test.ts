@@ -103,10 +103,14 @@ test('an agent whose drafts ended with the account, as with new settings, stages
     await account.connection.connect();
   };
   const bid = (price: string, by: string) => agent.call('placeOrder', { ...buy, orderType: 'LMT', lmtPrice: price }, by);
-  await bid('80', 'ada');
+  const gone = /^Error: Nothing was done: this account was opened anew/;
+  for (const author of ['ada', 'eve']) await bid('80', author);
   await rebuild();
   expect(await bid('85', 'bob')).toMatchObject({ staged: true });
-  expect(await bid('85', 'ada')).toMatch(/^Error: Nothing was staged: this account was opened anew/);
+  const slip = { ...buy, orderType: 'LMT', lmtPrice: '85', stopLoss: { price: '90' } };
+  expect(await agent.call('placeOrder', slip, 'ada')).toMatch(/would sell at once/);
+  expect(await bid('85', 'ada')).toMatch(gone);
+  expect(await agent.call('tradingCommit', { message: 'One bid' }, 'eve')).toMatch(gone);
   await bid('80', 'ada');
   expect(await bid('85', 'ada')).toMatchObject({ draftsBefore: [expect.stringMatching(/ at 80 /)] });
   const both = await agent.call('tradingCommit', { message: 'Two bids' }, 'ada');

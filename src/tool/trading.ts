@@ -30,8 +30,10 @@ export function createTradingTools(
   };
   const holdings = createHoldingTools(manager);
   const contracts = createContractTools(manager);
-  const orders = createOrderTools(manager, readRights);
-  const approval = createApprovalTools(manager, readRights, reports);
+  /** When each agent has last staged something on an account without committing it. */
+  const lastDrafts = new Map<string, number>();
+  const orders = createOrderTools(manager, readRights, lastDrafts);
+  const approval = createApprovalTools(manager, readRights, lastDrafts, reports);
   const history = createHistoryTools(manager);
   return {
     listUTAs: holdings.listUTAs,

@@ -175,8 +175,8 @@ export class UTAAccountSDK {
   stageCancelOrder(params: CancelOrderParams, request: DraftRequest = {}): Promise<JsonForm<DraftResult>> {
     return this.#post('wallet/stage-cancel-order', { ...params, ...request });
   }
-  commit(message: string, by?: string): Promise<CommitPrepareResult> {
-    return this.#post('wallet/commit', { message, by });
+  commit(message: string, by?: string, draftedAt?: number): Promise<CommitPrepareResult> {
+    return this.#post('wallet/commit', { message, by, draftedAt });
   }
   /**
    * Sends the pending commit to the broker; `by` is the agent that does so without the owner. One that would end other positions than the owner

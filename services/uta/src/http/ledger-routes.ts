@@ -10,7 +10,7 @@ import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer, answerOrFail, limitOf, readFields, type Fields } from './json-exchange.ts';
-import { accountOf, assertEndsAsCommitted, assertEndsAsRead, type UTARouteContext } from './route-context.ts';
+import { accountOf, assertEndsAsCommitted, assertEndsAsRead, assertInTime, type UTARouteContext } from './route-context.ts';
 
 const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.string() })).catch([]) satisfies z.ZodType<PriceChange[]>;
 
@@ -92,9 +92,9 @@ export function ledgerRoutes(context: UTARouteContext) {
     )
     .post('/uta/:id/wallet/commit', async (c) => {
       const uta = account(c);
-      const { message, by } = await readFields(c);
+      const { message, by, draftedAt } = await readFields(c);
       if (typeof message !== 'string' || message.trim() === '') throw new HttpError(400, 'Commit message is required');
-      return answerOrFail(500, () => uta.commit(message, typeof by === 'string' ? by : undefined));
+      return answerOrFail(500, () => uta.commit(message, typeof by === 'string' ? by : undefined, Number(draftedAt) || undefined));
     })
     .post('/uta/:id/wallet/push', async (c) => {
       const { uta, hash, by, endedPositionsText } = await readApproval(c, account(c), 'push');
@@ -104,6 +104,7 @@ export function ledgerRoutes(context: UTARouteContext) {
         // This very commit may have changed the position.
         throw new HttpError(409, 'A wallet write is already in progress', { code: 'PENDING_HASH_CONFLICT', busy: true });
       });
+      assertInTime(c);
       return answerWrite(() => uta.push(hash, by));
     })
     .post('/uta/:id/wallet/reject', async (c) => {

@@ -11,7 +11,7 @@ import { VALID_UNTIL_HEADER, validUntil } from '@corvask/uta-protocol/venue-writ
 import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
 import { closeAtOnce, executeOneShotOrder, type OneShotOutcome } from '../domain/trading/one-shot-order.ts';
 import { answer } from './json-exchange.ts';
-import { accountOf, assertEndsAsRead, type UTARouteContext } from './route-context.ts';
+import { accountOf, assertEndsAsRead, assertInTime, type UTARouteContext } from './route-context.ts';
 
 const text = z.string().min(1);
 /** What the owner has read of the positions that his order ends. */
@@ -78,6 +78,7 @@ export function oneShotRoutes(context: UTARouteContext) {
         const terms = jsonFormOf(copyOrder({ action, totalQuantity: decimalIfSet(totalQuantity) ?? new Decimal(0) }));
         const placement = { action: 'placeOrder', contract: account.identity.resolve(nerithId), order: terms } as const;
         await assertEndsAsRead(account, [placement], read);
+        assertInTime(c);
       };
       const asRead = { wasRead: true, clientOrderId };
       const stage = () => account.stagePlaceOrder(order, asRead);

@@ -62,6 +62,28 @@ test('an order that comes later than its sender has said is not sent', async () 
   expect(await order(10_000)).toEqual([200, 1]);
 });
 
+test('what the owner approves right before his computer sleeps is not sent when it wakes', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  await using opened = await openApp([broker]);
+  await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy);
+  await opened.call('POST', 'trading/uta/sim/wallet/stage-close-position', { nerithId: buy.nerithId, by: 'ada' });
+  const [, { hash }] = (await opened.call('POST', 'trading/uta/sim/wallet/commit', { message: 'Out', by: 'ada' })) as [
+    number,
+    { hash: string },
+  ];
+  const headers = { 'x-valid-until': new Date(Date.now() + 60_000).toISOString() };
+  const morning = Date.now() + 9 * 3_600_000;
+  const getPositions = vi.spyOn(broker, 'getPositions').mockImplementationOnce(() => {
+    vi.spyOn(Date, 'now').mockReturnValue(morning);
+    return broker.getPositions();
+  });
+  const body = JSON.stringify({ expectedPendingHash: hash, endedPositionsText: 'sim|AAPL 1' });
+  const response = await opened.app.request('/api/trading/uta/sim/wallet/push', { method: 'POST', headers, body });
+  vi.restoreAllMocks();
+  expect([response.status, getPositions.mock.calls.length > 0]).toEqual([409, true]);
+  expect(await broker.getPositions()).toHaveLength(1);
+});
+
 test('an order of the owner that is asked for again tells what became of it, although it has ended the position', async () => {
   await using opened = await openApp([new MockBroker({ id: 'sim' })]);
   const send = (act: string, order: object) => opened.call('POST', `trading/uta/sim/wallet/${act}`, order);

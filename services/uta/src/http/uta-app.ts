@@ -1,10 +1,9 @@
 import { UTA_HEALTH_PATH } from '@corvask/uta-protocol/uta-service.ts';
-import { VALID_UNTIL_HEADER, validUntil, WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { Hono, type MiddlewareHandler } from 'hono';
-import { errorHandler, HttpError } from '#src/core/http-error.ts';
+import { errorHandler } from '#src/core/http-error.ts';
 import { ownHomeOnly } from '#src/core/owner-access.ts';
 import { answer } from './json-exchange.ts';
-import type { UTARouteContext } from './route-context.ts';
+import { assertInTime, type UTARouteContext } from './route-context.ts';
 import { createSimulatorRoutes } from './simulator-routes.ts';
 import { createTradingRoutes } from './trading-routes.ts';
 
@@ -20,7 +19,6 @@ export const createUTAApp = ({ startedAt, project, ...context }: UTARouteContext
 
 /** Refuses what arrives after the time that its sender has named. */
 const refuseLateWrites: MiddlewareHandler = (c, next) => {
-  const now = Date.now();
-  if (c.req.method === 'GET' || validUntil(c.req.header(VALID_UNTIL_HEADER), now) >= now) return next();
-  throw new HttpError(409, 'This came too late, and nothing was done.', { code: WRITE_TOO_LATE });
+  if (c.req.method !== 'GET') assertInTime(c);
+  return next();
 };

@@ -38,14 +38,14 @@ export function agentDraftProblem(operation: Operation, earlier: readonly Operat
 export function lostDraftsProblem(
   draftedAt: number | undefined,
   by: string | undefined,
-  git: Pick<TradingGit, 'beganAt' | 'exportState'>,
+  git: Pick<TradingGit, 'exportState'>,
   now: number,
 ): string | undefined {
-  if (draftedAt === undefined || draftedAt > git.beganAt || now - draftedAt > repeatedWithinMs) return undefined;
+  if (draftedAt === undefined || now - draftedAt > repeatedWithinMs) return undefined;
   const hasCommitted = git.exportState().commits.some((commit) => commit.by === by && Date.parse(commit.timestamp) >= draftedAt);
   return hasCommitted
     ? undefined
-    : 'Nothing was staged: this account was opened anew, and what you had staged before is gone. Stage all of it again.';
+    : 'Nothing was done: this account was opened anew, and what you had staged before is gone. Stage all of it again.';
 }
 
 /** The first of two equal changes may have made a new order. */

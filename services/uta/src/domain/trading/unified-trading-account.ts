@@ -118,6 +118,8 @@ export class UnifiedTradingAccount {
   readonly #fx: RateSource | undefined;
   readonly #onPostPush: AccountHook | undefined;
   readonly #onPostReject: AccountHook | undefined;
+  /** Who has staged something here, or knows that what he had staged before is gone. */
+  readonly #drafters = new Set<string | undefined>();
   /** Wallets named by what was staged; they go into the message of the next commit. */
   readonly #stagedSubAccountIds = new WeakMap<Operation, string>();
 
@@ -362,8 +364,7 @@ export class UnifiedTradingAccount {
    * has given up the first one or died, finds all of it done or nothing.
    */
   draft(stage: () => AddResult, { by, commitMessage, draftedAt }: DraftRequest): DraftResult {
-    const lost = lostDraftsProblem(draftedAt, by, this.git, this.#clock.now());
-    if (lost) throw new Error(lost);
+    this.#assertKeptDrafts(by, draftedAt);
     const earlier = this.git.draftsOf(by);
     const staged = stage();
     try {
@@ -378,8 +379,15 @@ export class UnifiedTradingAccount {
     }
   }
 
+  #assertKeptDrafts(by: string | undefined, draftedAt: number | undefined): void {
+    const problem = this.#drafters.has(by) ? undefined : lostDraftsProblem(draftedAt, by, this.git, this.#clock.now());
+    this.#drafters.add(by);
+    if (problem) throw new Error(problem);
+  }
+
   /** With `by`, an agent's name, it takes the drafts of that agent alone. */
-  commit(message: string, by?: string): CommitPrepareResult {
+  commit(message: string, by?: string, draftedAt?: number): CommitPrepareResult {
+    this.#assertKeptDrafts(by, draftedAt);
     const drafts = this.git.draftsOf(by);
     const ids = new Set(drafts.flatMap((operation) => this.#stagedSubAccountIds.get(operation) ?? []));
     const wholeMessage = ids.size === 0 ? message : `${message} [sub:${[...ids].join(',')}]`;

@@ -130,8 +130,6 @@ const maxWithdrawnInRow = 50;
 
 export class TradingGit extends LedgerReader {
   readonly #config: TradingGitConfig;
-  /** What was staged before that is gone: the account has been built anew, such as with other limits. */
-  readonly beganAt = this.clock.now();
   /** What is staged and not committed, also by others than the author of the pending commit. */
   #stagingArea: Operation[] = [];
   /** The agent that staged a draft; the owner's own have no author. */
