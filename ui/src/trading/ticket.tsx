@@ -50,7 +50,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
   const [kind, setKind] = useState<Kind>('MKT');
   const [action, setAction] = useState(side);
   const [decimals, setDecimals] = useState<Record<string, string | undefined>>({});
-  const [order, setOrder] = useState<{ operation: OwnOperation; asked: string }>();
+  const [order, setOrder] = useState<{ entered: OwnTerms; operation: OwnOperation }>();
   const quote = useQuery(quoteQuery(account.id, instrument.nerithId));
   const venue = useQuery({ ...venueQuery(account.id), enabled: account.simulated === true });
   const isUnpriced = venue.data?.markPrices.every(({ nativeKey }) => instrument.nerithId !== `${account.id}|${nativeKey}`);
@@ -74,9 +74,10 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
 
   const check = (form: HTMLFormElement) => {
     const entered = { ...terms, tif: enteredText(form, 'tif') };
-    // What he has written tells whether it is the same: half of a position is all of it once that was sold.
-    setOrder({ operation: operationFor(instrument, entered, position), asked: JSON.stringify([instrument.nerithId, entered]) });
+    setOrder({ entered, operation: operationFor(instrument, entered, position) });
   };
+  /** "Sell 10" is all that he holds, and a part of it once a bid has filled. */
+  const now = order && operationFor(instrument, order.entered, position);
   return (
     <MoneyCard account={account} labelledBy={id}>
       <form class="ticket" onSubmit={formHandler(check)}>
@@ -148,7 +149,9 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
       {order && (
         <OwnOrder
           account={account}
-          {...order}
+          operation={now?.action === 'closePosition' && now.quantity ? now : order.operation}
+          // What he has written tells whether it is the same: half of a position is all of it once that was sold.
+          asked={JSON.stringify([instrument.nerithId, order.entered])}
           close={(isSent) => {
             setOrder(undefined);
             if (isSent) close();
