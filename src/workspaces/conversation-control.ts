@@ -197,7 +197,7 @@ export function createWorkspaceConversationControl({
       writtenAt: input.writtenAt,
       confirm,
       resumeId: session?.resumeId,
-      ...(subject && { inquiry: { subject, question: prompt, resolution: inquiryResolution(resolution) } }),
+      ...(subject && { inquiry: { subject, question: prompt, writtenAt: input.writtenAt, resolution: inquiryResolution(resolution) } }),
       selection: input.selection,
       conversation,
       ...(session === undefined && { createdBy: conversationSessionCreatedBy(conversation) }),

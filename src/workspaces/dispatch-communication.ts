@@ -66,6 +66,8 @@ function deliverySource({ kind }: DispatchReply): 'automation' | 'conversation' 
 export interface InquiryRecord {
   subject: InquirySubject;
   question: string;
+  /** When the owner wrote it, which may be days before its agent reads it. */
+  writtenAt?: number | undefined;
   resolution: { mode: 'exact' | 'reconstructed'; reason?: string | undefined };
 }
 

@@ -7,5 +7,5 @@ test('the purchase of a month knows what its owner wrote first, though he has ta
 });
 
 test('long words to another agent, too, say under which report their owner wrote them', () => {
-  expect(wordsToAnother({ kind: 'inbox', entryId: 'of-gold' }, 'No, keep it. '.repeat(100))).toContain('--id of-gold');
+  expect(wordsToAnother({ kind: 'inbox', entryId: 'of-gold' }, 'No, keep it. '.repeat(100), 0)).toContain('--id of-gold');
 });

@@ -1,5 +1,5 @@
 import { truncate } from '@corvask/base/truncate.ts';
-import { localTime } from '../core/local-time.ts';
+import { localTime, longTime } from '../core/local-time.ts';
 import type { InquirySubject } from './dispatch-communication.ts';
 
 /** What waits for so long may be out of date when it is read, such as an order to buy now. */
@@ -37,8 +37,8 @@ export function wordsAbout(subject: InquirySubject | undefined, words: string): 
 }
 
 /** "Don't sell" from his phone takes back the "Sell half" that waits under a report, though another agent answers there. A mere "No" may be for that one. */
-export const wordsToAnother = (subject: InquirySubject | undefined, words: string): string =>
-  `To another agent, which may have done it, and perhaps about something else:\n\n${wordsAbout(subject, truncate(words, MAX_QUOTED_TO_ANOTHER))}`;
+export const wordsToAnother = (subject: InquirySubject | undefined, words: string, writtenAt: number): string =>
+  `To another agent, which may have done it, and perhaps about something else, on ${longTime(writtenAt)}:\n\n${wordsAbout(subject, truncate(words, MAX_QUOTED_TO_ANOTHER))}`;
 
 /** The owner's words with the reports of other agents that his chat has shown him since he last wrote there, the oldest first. */
 export const wordsAfterReports = (words: string, reports: readonly string[]): string =>
@@ -105,7 +105,7 @@ export function outweighedTask(
   const lastWords =
     talkedAt > 0 ? ` His last words here are of ${localTime(talkedAt)}: where you can't tell which came first, do the lesser.` : '';
   return [
-    `${task}\n\nThis is the task of the Issue as it stands there, and no new word of the owner. If he has told you otherwise in this conversation since you last did it, that counts more. So does another agent's word that he wants less, or nothing. What you do otherwise for that, tell him by \`nerith inbox push\`.`,
+    `${task}\n\nThe task is that of the Issue as it stands there, and no new word of the owner. If he has told you otherwise in this conversation since you last did it, that counts more. So does another agent's word that he wants less, or nothing. What you do otherwise for that, tell him by \`nerith inbox push\`.`,
     ...(changed === ''
       ? []
       : [`Since then ${changed}. That counts more than what came before it, and takes back nothing else.${lastWords}`]),

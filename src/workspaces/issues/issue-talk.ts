@@ -11,14 +11,17 @@ import { mutateIssueComments, readIssueComments } from './issue-comments.ts';
 import { changesSince } from './issue-change-tracker.ts';
 import { issueKey, type IssueName } from './issue-key.ts';
 
+/** What the owner has said, or an agent has answered. */
 export interface SaidOfIssue {
   at: number;
+  /** Of an answer: when its question was put. It is told with that, or not at all. */
+  askedAt?: number;
   /** With its time, for an agent that has heard nothing of it. */
   text: string;
   /** The Session that was asked, or has answered. */
   resumeId: string | undefined;
   /** Its agent still reads it, or is to read it. */
-  isOpen: boolean;
+  isOpen?: boolean;
 }
 
 export interface IssueTalkOptions {
@@ -32,22 +35,27 @@ export interface IssueTalkOptions {
 const MAX_REPORTS = 100;
 
 const ofOwner = (at: number, words: string) => ({ at, text: `${longTime(at)}: ${words}` });
-const ofAgent = (at: number, words: string) => ({ at, text: `${longTime(at)}, answer of an agent: ${words}`, isOpen: false });
+const ofAgent = (at: number, words: string, askedAt: number) => ({ at, askedAt, text: `${longTime(at)}, answer of an agent: ${words}` });
 
 export type IssueTalk = ReturnType<typeof createIssueTalk>;
 
-/** Gives what was said after a time, the oldest first: for a listener only what that hasn't heard, with what was changed meanwhile. */
+/**
+ * Gives what was said after a time, the oldest first: for a listener only what that hasn't heard, with what was changed meanwhile, and what else it
+ * has to be told of, said to itself or elsewhere.
+ */
 export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanceStore }: IssueTalkOptions) {
   async function inComments({ workspaceId, issueId }: IssueName): Promise<SaidOfIssue[]> {
     const dir = registry.get(workspaceId)?.dir;
     // What he is just writing has its time already: who looked past it would take it for heard.
     const thread = dir === undefined ? undefined : await mutateIssueComments(dir, issueId, () => readIssueComments(dir, issueId));
-    return (thread?.ok ? thread.comments : []).flatMap(({ author, at, markdown, replyTo, delivery }) => {
+    const comments = thread?.ok ? thread.comments : [];
+    return comments.flatMap(({ author, at, markdown, replyTo, delivery }) => {
       const time = Date.parse(at);
       if (author === 'human') {
         return { ...ofOwner(time, markdown), resumeId: delivery?.targetResumeId, isOpen: delivery?.state === 'pending' };
       }
-      return replyTo === undefined ? [] : { ...ofAgent(time, markdown), resumeId: resumeIdFromSignature(author) };
+      const question = comments.find(({ id }) => id === replyTo);
+      return question === undefined ? [] : { ...ofAgent(time, markdown, Date.parse(question.at)), resumeId: resumeIdFromSignature(author) };
     });
   }
 
@@ -62,9 +70,10 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanc
         .filter(({ inquiry }) => !isAboutIt(inquiry?.subject)),
     ].flatMap(({ resumeId, status, communication, inquiry, startedAt, finishedAt = startedAt, output }) => {
       if (inquiry === undefined || communication?.origin.kind !== 'human' || communication.reply.kind === 'issue-comment') return [];
-      const question = { ...ofOwner(startedAt, wordsAbout(inquiry.subject, inquiry.question)), resumeId, isOpen: status === 'running' };
+      const { subject, question: words, writtenAt = startedAt } = inquiry;
+      const question = { ...ofOwner(writtenAt, wordsAbout(subject, words)), resumeId, isOpen: status === 'running' };
       const answer = status === 'done' ? output?.assistantPreview : undefined; // else it was cut off after saying what it was about to do
-      return answer === undefined ? question : [question, { ...ofAgent(finishedAt, answer), resumeId }];
+      return answer === undefined ? question : [question, { ...ofAgent(finishedAt, answer, writtenAt), resumeId }];
     });
     // What waits for one of them, such as while he has it open, has no run yet.
     const waiting = ownerWords
@@ -79,16 +88,22 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanc
     return [...asked, ...waiting];
   }
 
-  return async (issue: IssueName, since: number, listener?: { resumeId: string | undefined }): Promise<SaidOfIssue[]> => {
-    const said = [...(await inComments(issue)), ...inQuestions(issue)].filter(
-      ({ at, resumeId }) => at > since && (listener?.resumeId === undefined || resumeId !== listener.resumeId),
-    );
+  return async (
+    issue: IssueName,
+    since: number,
+    listener?: { resumeId: string | undefined; unheard: readonly SaidOfIssue[] },
+  ): Promise<SaidOfIssue[]> => {
+    const isOwn = ({ resumeId }: SaidOfIssue) => resumeId !== undefined && resumeId === listener?.resumeId;
+    const isNew = ({ at, askedAt = at }: SaidOfIssue) => askedAt > since;
+    const ofIssue = [...(await inComments(issue)), ...inQuestions(issue)].filter((one) => isNew(one) && !isOwn(one));
+    const times = new Set(ofIssue.map(({ at }) => at));
+    const others = (listener?.unheard ?? []).filter((one) => isOwn(one) || (isNew(one) && !times.has(one.at)));
+    const said = [...ofIssue, ...others];
     // "From now on 20 less" may be part of the task by now.
     const changes = (listener && said.length > 0 ? changesSince(provenanceStore, issue, since) : []).map(({ at, name }) => ({
       at,
       text: `${longTime(at)}: ${name}. That counts more than what was said before it, and takes back nothing else.`,
       resumeId: undefined,
-      isOpen: false,
     }));
     return [...said, ...changes].toSorted((a, b) => a.at - b.at);
   };

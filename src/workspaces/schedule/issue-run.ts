@@ -7,6 +7,7 @@ import type { ConversationSource, InquiryRecord, IssueRunTrigger } from '../disp
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { issueTimeoutMs, type IssueRecord } from '../issues/issue-document.ts';
 import { threadPath } from '../issues/issue-thread.ts';
+import type { SaidOfIssue } from '../issues/issue-talk.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueRunFailure } from '../issues/issue-runs.ts';
 import { rememberInTask, taskBefore } from '../late-words.ts';
@@ -49,8 +50,8 @@ export interface IssueRunRequest extends HeadlessRun {
    * wait at once; any error then keeps the run from starting.
    */
   confirm?: (() => Promise<void>) | undefined;
-  /** Called when the turn begins, which may be days later. Gives the prompt with what the owner has said by then. */
-  promptNow?: (() => Promise<string>) | undefined;
+  /** Called when the turn begins, which may be days later, with what its agent has to be told of elsewhere. Gives the prompt with all that the owner has said by then. */
+  promptNow?: ((unheard: readonly SaidOfIssue[]) => Promise<string>) | undefined;
 }
 
 const entries = { schedule: 'issue-schedule', manual: 'issue-manual', retry: 'issue-retry', comment: 'issue-comment' } as const;

@@ -59,7 +59,7 @@ async function scheduler(issues: Record<string, string>, options: Partial<Schedu
     log: logger,
     clock,
     dispatch: async (request) => {
-      requests.push({ ...request, prompt: (await request.promptNow?.()) ?? request.prompt });
+      requests.push({ ...request, prompt: (await request.promptNow?.([])) ?? request.prompt });
       if (request.trigger?.issueId === 'one') running.set('a/one', {});
       return { taskId: `run-${requests.length}`, resumeId: request.resumeId ?? `resume-${requests.length}` };
     },
@@ -358,7 +358,7 @@ test('an agent is told of the times that its task has missed, so that the owner 
   expect(home.requests.at(-1)?.prompt).toMatch(missed);
   // One whose agent was not free until now.
   const first = home.requests.find(({ origin }) => origin.issueId === 'daily');
-  expect(await first?.promptNow?.()).toMatch(/\n\nThis was due before, since 2 January 2030 /);
+  expect(await first?.promptNow?.([])).toMatch(/\n\nThis was due before, since 2 January 2030 /);
 });
 
 test('what does not start is tried again, unless its schedule has it wait', async () => {

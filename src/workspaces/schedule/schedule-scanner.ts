@@ -19,7 +19,7 @@ import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/c
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
 import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
 import { issueWrittenAt } from '../issues/issue-file.ts';
-import type { IssueTalk } from '../issues/issue-talk.ts';
+import type { IssueTalk, SaidOfIssue } from '../issues/issue-talk.ts';
 import { firstTry, isStoppedByOwner, missingRuns } from '../issues/issue-runs.ts';
 import { readIssue, readWorkspaceIssues, type ReadIssues, type WorkspaceIssues } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
@@ -456,8 +456,8 @@ export class ScheduleScanner {
     const hasHeard = (run: HeadlessTaskRecord) =>
       !wasIdle(run) && (resumeId === undefined ? !claims && !run.trigger?.hasOwnSession : run.resumeId === resumeId);
     const doneAt = hooks.latestRuns(wsId, issueId, 'done').find(hasHeard)?.startedAt ?? 0;
-    const saidNow = async () => {
-      const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt, { resumeId });
+    const saidNow = async (unheard: readonly SaidOfIssue[]) => {
+      const talk = fire.kind === 'comment' ? [] : await hooks.saidOf({ workspaceId: wsId, issueId }, doneAt, { resumeId, unheard });
       return talk.map(({ text }) => text);
     };
     // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
@@ -473,7 +473,7 @@ export class ScheduleScanner {
     const assertWanted = fire.kind === 'comment' ? assertSameAgent : assertSameIssue;
     const run = await hooks.dispatch({
       ...requestWith([]),
-      promptNow: async () => requestWith(await saidNow()).prompt,
+      promptNow: async (unheard) => requestWith(await saidNow(unheard)).prompt,
       confirm: () => assertWanted(issueWorkspace.dir, issue),
     });
     const time = fire.kind === 'schedule' ? this.#markerTime(fire.scannedAt) : this.#clock.now();

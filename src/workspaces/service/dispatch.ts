@@ -203,16 +203,12 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
   }
 
   /** The task of a plan, whose agent may have been told otherwise since it did that last, and whose Issue may have been changed after that. */
-  function weighedTask(
-    task: string,
-    { resumeId, trigger, origin: cause }: HeadlessDispatchRequest,
-    { requestedAt, hearsMore }: { requestedAt: number; hearsMore: boolean },
-  ): string {
+  function weighedTask(task: string, { resumeId, trigger, origin: cause }: HeadlessDispatchRequest, requestedAt: number): string {
     if (resumeId === undefined || trigger === undefined) return task;
     const doneAt = headlessTasks.list({ issue: trigger, resumeId, status: 'done', limit: 10 }).find((one) => !wasIdle(one))?.startedAt ?? 0;
     const wasAsked = headlessTasks.list({ resumeId, limit: 100 }).some((turn) => turn.trigger === undefined && turn.startedAt > doneAt);
     const talkedAt = ownerWords.lastTalkAt(resumeId);
-    if (!hearsMore && !wasAsked && talkedAt <= doneAt) return task;
+    if (!wasAsked && talkedAt <= doneAt) return task;
     const isAskedFor = cause.kind === 'issue' && cause.resumeId === undefined && talkedAt <= requestedAt;
     return outweighedTask(task, trigger.issueId, { changes: changesSince(provenanceStore, trigger, doneAt), talkedAt, isAskedFor });
   }
@@ -356,17 +352,18 @@ export function createHeadlessDispatch(options: HeadlessDispatchOptions) {
         throw new Error(`workspace stopped accepting work during dispatch: ${workspace.id}`);
       }
       const hasTalked = resumeId !== undefined && ownerWords.hasTalkedSince(resumeId, writtenAt);
-      const said = later.flatMap(({ resumeId: listener, text, via, writtenAt: saidAt, question }) => {
+      const unheard = later.map(({ resumeId: listener, via, writtenAt: at, question, ...one }) => {
         const subject = via === undefined ? question.subject : undefined;
-        const isOfTask = subject?.issueId !== undefined && subject.issueId === request.trigger?.issueId; // its prompt has them
-        if (listener !== resumeId) return isOfTask ? [] : wordsToAnother(subject, text);
-        return datedWords(wordsAbout(subject, text), saidAt, Date.now(), ownerWords.hasTalkedSince(listener, saidAt));
+        const text =
+          listener === resumeId
+            ? datedWords(wordsAbout(subject, one.text), at, Date.now(), ownerWords.hasTalkedSince(listener, at))
+            : wordsToAnother(subject, one.text, at);
+        return { at, resumeId: listener, text };
       });
+      const said = unheard.map(({ text }) => text);
       const startedAt = Date.now(); // what the owner writes from here on, the next run is told
-      const prompt = weighedTask((await request.promptNow?.()) ?? request.prompt, request, {
-        requestedAt: writtenAt,
-        hearsMore: said.length > 0,
-      });
+      const promptNow = request.promptNow ?? (async () => (request.conversation ? request.prompt : taskBefore(request.prompt, said)));
+      const prompt = weighedTask(await promptNow(unheard), request, writtenAt);
       const delivered = asDelivered({ ...request, prompt }, { writtenAt, hasTalked, said });
       const turn = await record({ ...delivered, prompt }, { session, comment, startedAt }); // pages name it by what was said
       const { taskId } = turn.task;
@@ -427,7 +424,7 @@ function asDelivered(
   const now = Date.now();
   if (conversation === undefined) {
     const dueAt = when === undefined ? writtenAt : (namedTime(when, now, firstDueAt) ?? now);
-    return { ...request, prompt: taskBefore(datedTask(request.prompt, dueAt, now), said) };
+    return { ...request, prompt: datedTask(request.prompt, dueAt, now) };
   }
   const { source, subject } = conversation;
   const isNamed = subject?.kind === 'issue' && subject.commentId !== undefined; // the prompt of a comment names its Issue itself
