@@ -174,6 +174,8 @@ export class PlanHouse {
   #earlierNews: string[] = [];
   #task = 'Buy for 0.';
   #dueAt = 0;
+  /** The schedule has begun a run, which may wait for its agent. */
+  #isFiring = false;
   #isNextLong = false;
   /** Of the turns, those that the history has. */
   #notedCount = 0;
@@ -281,8 +283,11 @@ export class PlanHouse {
   readonly #acts: Record<SilentAct, () => unknown> = {
     'the plan is due': async () => {
       ahead += Math.max(0, this.#dueAt - Date.now());
-      await this.#runtime.scanner.scan({ waitForDispatch: false });
-      this.#runtime.follow(this.#runtime.scanner.waitForDispatches());
+      const { scanner, follow } = this.#runtime;
+      await scanner.scan({ waitForDispatch: false });
+      if (this.#isFiring) return;
+      this.#isFiring = true;
+      follow(scanner.waitForDispatches().finally(() => (this.#isFiring = false)));
     },
     'run now': () => this.#runtime.follow(this.#runtime.issueRuns.runNow('desk', 'plan')),
     'write the task anew': async () => {
