@@ -320,7 +320,7 @@ test('a run that the owner has started before its time, and whose agent was not 
   const dispatch = async ({ origin, promptNow }: IssueRunRequest) => {
     waits.resolve();
     if (origin.kind === 'issue') await isFree.promise;
-    prompts.push(await promptNow?.());
+    prompts.push(await promptNow?.([]));
     return { taskId: `run-${prompts.length}`, resumeId: 'resume-b' };
   };
   await using home = await scheduler({ 'a/buy': `${daily()}\nassignee: "@resume-b"` }, { dispatch });
