@@ -37,8 +37,8 @@ export class OrderUpdateFinder {
   readonly #absences: Absences;
   /** Whether more looks have to tell the same of a stop before it is told. */
   hasIdleStops = false;
-  /** By what the ledger has heard of a stop last, what was wrong with it then. Once it has fitted its position since, that is news again. */
-  readonly #problemsTold = new WeakMap<OperationResult, 'stopTooLarge' | 'stopPassed' | undefined>();
+  /** What the ledger has heard of orders last that fitted their position since, or have another problem by now: that is news again. */
+  readonly #outdatedNews = new WeakSet<OperationResult>();
   /** When orders that have ended are asked for again, and how long the pause is until then, by what the ledger has heard of each last. */
   readonly #endedLooks = new WeakMap<OperationResult, { dueAt: number; pauseMs: number }>();
 
@@ -79,10 +79,8 @@ export class OrderUpdateFinder {
       const name = `use of ${orderId}`;
       const order = git.orders.find(orderId);
       const problem = order && idle.get(orderId);
-      // After a start, what has changed since the ledger heard of the account last is news.
-      if (order?.result && !(problem && this.#problemsTold.has(order.result)))
-        this.#problemsTold.set(order.result, problem && git.idlenessOf(order));
-      const isTold = order?.result?.action === 'syncOrders' && this.#problemsTold.get(order.result) === problem;
+      if (order?.result && (!problem || git.idlenessOf(order) !== problem)) this.#outdatedNews.add(order.result);
+      const isTold = order?.result?.action === 'syncOrders' && !this.#outdatedNews.has(order.result);
       if (!problem || isTold) {
         this.#absences.forget(name);
         return [];

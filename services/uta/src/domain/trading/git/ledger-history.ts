@@ -40,10 +40,11 @@ export class LedgerHistory {
     const order = this.ledgerOrders.orderNamedBy(commit, index);
     const { terms, entry, origin } = order ?? {};
     const hasEnded = (other: OrderRecord) => newestOf(other) !== order && statusOf(newestOf(other)) !== 'submitted';
-    const hasEndedWithOthers = entry && (statusOf(newestOf(entry)) !== 'filled' || entry.exits?.some(hasEnded));
+    const hasEndedWithOthers = entry && (!['filled', 'submitted'].includes(statusOf(newestOf(entry))) || entry.exits?.some(hasEnded));
     if (order?.endedIn !== commit || !origin || origin.isForeign || hasEndedWithOthers) return false;
     const position = positionOf(commit.stateAfter.positions, origin.contract);
-    const isMissed = position && endingSide(position) === origin.side ? !terms || !isStop(terms.order) : order.endedPosition === 'none';
+    const isForPosition = position && endingSide(position) === origin.side;
+    const isMissed = this.ledgerOrders.isForEntry(order) || (isForPosition ? !terms || !isStop(terms.order) : order.isExit === false);
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
@@ -53,9 +54,7 @@ export class LedgerHistory {
     if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || !order.origin || statusOf(order) !== 'filled') return false;
     const { contract, side, isForeign } = order.origin;
     const position = positionOf(commit.stateAfter.positions, contract);
-    // A purchase that was taken for the exit of a sale still to come has bought what its owner wanted.
-    const endsPosition = order.endedPosition === 'known' || (order.endedPosition === 'expected' && side === 'SELL');
-    return endsPosition && !isForeign && position !== undefined && endingSide(position) !== side;
+    return order.isExit === true && !isForeign && position !== undefined && endingSide(position) !== side;
   }
 
   /** Whether the commit tells of an order that its owner believes to be refused. */
@@ -70,6 +69,7 @@ export class LedgerHistory {
     const isRefusal = (result: OperationResult, index: number) =>
       isRefusedOrUnknown(result) ||
       this.lostStops.toldBy(commit, index) !== undefined ||
+      this.lostStops.lossIn(commit, index) !== undefined ||
       this.tellsExpiry(commit, index) ||
       this.tellsTurnover(commit, index) ||
       this.tellsTurnUp(commit, index);

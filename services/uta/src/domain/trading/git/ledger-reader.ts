@@ -16,14 +16,13 @@ import { holdingKey, isAtMarket, signedSize, type AnyOpenOrder } from '@corvask/
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { Decimal } from 'decimal.js';
-import { lastKnownState } from './commit-record.ts';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
 import { signed } from './fills.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
+import type { LostStops } from './lost-stops.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
-import { idleOrders } from './lost-stops.ts';
 import { isDecision } from './observation-commits.ts';
 import { endingOf, isUnpriced, type OrderRecord } from './order-record.ts';
 import { isCounted, maxLagMs, sizeIn, type PositionBook } from './position-book.ts';
@@ -62,10 +61,8 @@ export class LedgerReader {
     return this.history.ledgerOrders;
   }
 
-  /** What was wrong with an order that waits when the ledger heard of the account last. */
-  idlenessOf(order: OrderRecord): 'stopTooLarge' | 'stopPassed' | undefined {
-    const { pendingOrders, positions } = lastKnownState(this.history.commits);
-    return idleOrders(pendingOrders, positions, this.orders).get(order.ref.orderId);
+  idlenessOf(order: OrderRecord): ReturnType<LostStops['idlenessOf']> {
+    return this.history.lostStops.idlenessOf(order);
   }
 
   getPendingOrderIds(): PendingOrderRef[] {

@@ -54,8 +54,8 @@ export interface OrderRecord {
   replacedBy?: OrderRecord | undefined;
   /** The order in whose place a change has put this one. */
   changedFrom?: OrderRecord | undefined;
-  /** The position that it is to end: "known" once it was there, "expected" where its entry still waited. "none" where it is to open or enlarge one. */
-  endedPosition?: 'known' | 'expected' | 'none' | undefined;
+  /** Whether it is to end a position, or what an order that waits is to open; else it opens one itself. Missing while it may be either. */
+  isExit?: boolean | undefined;
   /** For an exit: the order that it came with. */
   entry?: OrderRecord;
   /** Those that came with it, also under the ids that changes have given them. */
