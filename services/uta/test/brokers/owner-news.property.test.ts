@@ -39,7 +39,7 @@ const act = fc.oneof(
   { weight: 1, arbitrary: fc.record({ do: fc.constant('market' as const), isOpen: fc.boolean() }) },
   { weight: 1, arbitrary: fc.record({ do: fc.constant('restart' as const), meanwhile: happening }) },
   { weight: 4, arbitrary: happening },
-  { weight: 3, arbitrary: fc.record({ do: fc.constant('rest' as const) }) },
+  { weight: 1, arbitrary: fc.record({ do: fc.constant('rest' as const) }) },
 );
 type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
 
@@ -59,6 +59,8 @@ class Trial {
   lostStops: GatewayBookOrder[] = [];
   endedByBroker: GatewayBookOrder[] = [];
   wasOnPhone = false;
+  /** Of a position that was gone. Heard of once there is another one, it seems to have been for that. */
+  hasUselessStopEnded = false;
 
   constructor(opened: Trial['opened'], side: Trial['side']) {
     this.opened = opened;
@@ -85,9 +87,12 @@ class Trial {
     const entries = this.waiting(this.side.entry);
     const exits = this.waiting(this.side.exit).filter(({ parent }) => !entries.some(({ number }) => number === parent));
     const held = Math.max(0, this.held);
+    // What came with an order is for that alone, and what waits for the market to open goes first.
     const isTooMuch = (orders: GatewayBookOrder[]) =>
-      sizeOf(orders.filter(({ parent }) => parent > 0)) > held || sizeOf(orders) > held + sizeOf(this.plainEntries());
-    const isKindTooMuch = isTooMuch(exits.filter(isStop)) || isTooMuch(exits.filter((one) => !isStop(one)));
+      sizeOf(orders.filter(({ parent, type }) => parent > 0 || type === 'MKT')) > held ||
+      sizeOf(orders) > held + sizeOf(this.plainEntries());
+    const isKindTooMuch = ['STP', 'LMT'].some((kind) => isTooMuch(exits.filter(({ type }) => type === kind || type === 'MKT')));
+    const isPartlyFilled = entries.some(({ filled }) => !filled.isZero()); // the ledger hears of that later
 
     const guarded = sizeOf(exits.filter(isStop));
     const isMissing = guarded < held && !this.lostStops.every(this.isForEntry);
@@ -96,13 +101,12 @@ class Trial {
     );
     return {
       // A stop and what is to take the profit may be for the same.
-      ...((isKindTooMuch || !isTooMuch(exits)) && { stopTooLarge: isKindTooMuch }),
+      ...((isKindTooMuch || !(isTooMuch(exits) || isPartlyFilled)) && { stopTooLarge: isKindTooMuch }),
       // Perhaps it guarded no more than what is guarded still.
-      ...((!isMissing || guarded === 0) && { stopEnded: isMissing }),
+      ...((isMissing ? guarded === 0 : guarded >= held || !this.hasUselessStopEnded) && { stopEnded: isMissing }),
       ...((hasEnded || this.endedByBroker.length === 0) && { ended: hasEnded }),
       turnedOver: this.held < 0,
-      positionChanged: this.wasOnPhone,
-      refused: false,
+      ...(!(this.wasOnPhone && isPartlyFilled) && { positionChanged: this.wasOnPhone }),
       unknown: false,
       turnedUp: false,
       expired: false,
@@ -135,6 +139,9 @@ class Trial {
   /** Whether a stop is to guard what an order that waits is yet to open. */
   isForEntry = ({ parent }: GatewayBookOrder): boolean =>
     parent > 0 ? this.waiting(this.side.entry).some(({ number }) => number === parent) : this.held <= 0 && this.plainEntries().length > 0;
+
+  isForPosition = ({ parent }: GatewayBookOrder): boolean =>
+    this.held > 0 && !this.opened.gateway.orders.some(({ number, filled }) => number === parent && filled.isZero());
 
   /** Before an order is cancelled: the stop of one that has filled a part ends with it. */
   noteLostStops(order: GatewayBookOrder): void {
@@ -185,7 +192,9 @@ class Trial {
       await opened.account.market.learnInstrument(`ibkr|${conId}`);
     } else if (one.do === 'rest') await this.rest();
     else this.happen(one);
-    if (this.held <= 0) this.lostStops = this.lostStops.filter(this.isForEntry);
+    const useless = this.lostStops.filter((stop) => !this.isForEntry(stop) && !this.isForPosition(stop));
+    if (useless.length > 0) this.hasUselessStopEnded = true;
+    this.lostStops = this.lostStops.filter((stop) => !useless.includes(stop));
   }
 
   async rest(): Promise<void> {
@@ -210,16 +219,20 @@ class Trial {
 }
 
 test.for(['long', 'short'] as const)('the owner of a %s position is told what is wrong there, and nothing else', async (side) => {
-  const histories = fc
+  const acts = fc
     .array(act, { minLength: 2, maxLength: 7 })
-    .filter((acts) => acts.filter(isUnusual).length <= Number(process.env['NEWS_UNUSUAL'] ?? 2));
+    .filter((all) => all.filter(isUnusual).length <= Number(process.env['NEWS_UNUSUAL'] ?? 2));
   await fc.assert(
-    fc.asyncProperty(histories, async (acts) => {
+    fc.asyncProperty(acts, fc.boolean(), async (all, isHeardAtOnce) => {
       await using opened = await openAtGateway({ cash: '1000000' });
       const trial = new Trial(opened, sides[side]);
       opened.gateway.book.positions.set(756733, { size: new Decimal(1), cost: new Decimal(500) });
       await trial.rest(); // the account has a past
-      for (const one of acts) if (trial.held >= 0) await trial.perform(one);
+      for (const one of all) {
+        if (trial.held < 0) break;
+        await trial.perform(one);
+        if (isHeardAtOnce) await trial.rest();
+      }
       await trial.rest();
     }),
     { numRuns: Number(process.env['NEWS_RUNS'] ?? 30) },

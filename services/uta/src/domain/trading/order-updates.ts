@@ -12,7 +12,7 @@ import type { TradingGit } from './git/trading-git.ts';
 import { finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
-  git: Pick<TradingGit, 'orders' | 'idlenessOf'>;
+  git: Pick<TradingGit, 'orders' | 'idleOrders'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
   warn: (line: string) => void;
@@ -79,7 +79,7 @@ export class OrderUpdateFinder {
       const name = `use of ${orderId}`;
       const order = git.orders.find(orderId);
       const problem = order && idle.get(orderId);
-      if (order?.result && (!problem || git.idlenessOf(order) !== problem)) this.#outdatedNews.add(order.result);
+      if (order?.result && (!problem || git.idleOrders.get(orderId) !== problem)) this.#outdatedNews.add(order.result);
       const isTold = order?.result?.action === 'syncOrders' && !this.#outdatedNews.has(order.result);
       if (!problem || isTold) {
         this.#absences.forget(name);

@@ -40,11 +40,12 @@ export class LedgerHistory {
     const order = this.ledgerOrders.orderNamedBy(commit, index);
     const { terms, entry, origin } = order ?? {};
     const hasEnded = (other: OrderRecord) => newestOf(other) !== order && statusOf(newestOf(other)) !== 'submitted';
-    const hasEndedWithOthers = entry && (!['filled', 'submitted'].includes(statusOf(newestOf(entry))) || entry.exits?.some(hasEnded));
+    const isForEntry = order !== undefined && this.ledgerOrders.isForEntry(order);
+    const hasEndedWithOthers = entry && !isForEntry && (statusOf(newestOf(entry)) !== 'filled' || entry.exits?.some(hasEnded));
     if (order?.endedIn !== commit || !origin || origin.isForeign || hasEndedWithOthers) return false;
     const position = positionOf(commit.stateAfter.positions, origin.contract);
     const isForPosition = position && endingSide(position) === origin.side;
-    const isMissed = this.ledgerOrders.isForEntry(order) || (isForPosition ? !terms || !isStop(terms.order) : order.isExit === false);
+    const isMissed = isForEntry || (isForPosition ? !terms || !isStop(terms.order) : order.isExit === false);
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 

@@ -24,7 +24,7 @@ import type { LostStops } from './lost-stops.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
-import { endingOf, isUnpriced, type OrderRecord } from './order-record.ts';
+import { endingOf, isUnpriced } from './order-record.ts';
 import { isCounted, maxLagMs, sizeIn, type PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
@@ -61,8 +61,9 @@ export class LedgerReader {
     return this.history.ledgerOrders;
   }
 
-  idlenessOf(order: OrderRecord): ReturnType<LostStops['idlenessOf']> {
-    return this.history.lostStops.idlenessOf(order);
+  /** What was wrong with the orders that wait when the ledger heard of the account last, by their id. */
+  get idleOrders(): LostStops['idleOrders'] {
+    return this.history.lostStops.idleOrders;
   }
 
   getPendingOrderIds(): PendingOrderRef[] {
