@@ -198,12 +198,13 @@ export class LostStops {
     }
     for (const [order, loss] of this.#lost) loss.before ??= this.#before(order, commit, positionsBefore);
     for (const [order, { before, shrunkBy }] of this.#lost) {
-      if (this.#isForEntry(order)) continue;
       const [position, unguarded] = [this.#positionGuardedBy(order), this.#unguardedBy(order)];
       // A fraction of a share, or what a fee has left of a coin, had no stop before either.
       const isNoLess = before && shrunkBy && unguarded?.lte(before.held.sub(before.guarded));
-      const hasSold = !shrunkBy && statusOf(order) === 'filled'; // which was heard after its twin was cancelled
-      const isSettled = hasSold || !position || !unguarded || isNoLess || (before && this.#guardedNow(position).gte(before.guarded));
+      const hasSold = !shrunkBy && statusOf(order) === 'filled'; // heard after another exit was cancelled
+      const isSettled = position
+        ? hasSold || !unguarded || isNoLess || (before && this.#guardedNow(position).gte(before.guarded))
+        : !this.#isForEntry(order);
       if (this.#lost.size > maxLostStops || isSettled) this.#lost.delete(order);
     }
   }
