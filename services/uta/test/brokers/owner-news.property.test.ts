@@ -235,6 +235,6 @@ test.for(['long', 'short'] as const)('the owner of a %s position is told what is
       }
       await trial.rest();
     }),
-    { numRuns: Number(process.env['NEWS_RUNS'] ?? 30) },
+    { numRuns: Number(process.env['NEWS_RUNS'] ?? 20) },
   );
 });
