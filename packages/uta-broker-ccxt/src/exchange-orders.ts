@@ -281,7 +281,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     });
     const { order } = result;
     if (!order || hasEnded(order) || isDone(order))
-      return changedId === orderId ? result : tradeTheRest(result, await read(orderId), { modify, cancel });
+      return changedId === orderId ? result : tradeTheRest(result, await read(orderId).catch(() => undefined), { modify, cancel });
     // Bybit's yes means no more than that it will try.
     return { ...refusedResult(`${name} has taken the change, but the order is as it was`), wasLost: true };
   }

@@ -254,9 +254,13 @@ export async function tradeTheRest(
   before: Pick<OpenOrder, 'order'> | undefined,
   { modify, cancel }: Record<'modify' | 'cancel', (orderId: string, changes: OrderChanges) => Promise<PlaceOrderResult>>,
 ): Promise<PlaceOrderResult> {
-  const { order: { order } = {}, orderId = '' } = changed;
+  const { order: { order, orderState } = {}, orderId = '' } = changed;
   const filled = before?.order.filledQuantity;
-  if (!isSetDecimal(filled) || order === undefined || isSetDecimal(order.filledQuantity)) return changed;
+  if (!isSetDecimal(filled) || order === undefined || orderState === undefined) return changed;
+  if (isSetDecimal(order.filledQuantity)) {
+    const warningText = `${filled.toFixed()} had filled just before the change, and the changed order is for ${order.totalQuantity.toFixed()} more`;
+    return { ...changed, orderState: { ...orderState, warningText } };
+  }
   const totalQuantity = order.totalQuantity.sub(filled);
   const smaller = totalQuantity.gt(0) ? await modify(orderId, { totalQuantity }).catch(() => undefined) : undefined;
   if (smaller?.success) return smaller;

@@ -508,7 +508,7 @@ test('what waits for a busy agent comes with what the owner has told another one
   );
   expect(await say('Sell all', resumeId)).toBe('Sell all');
   const { taskId } = await service.dispatch('Buy 9', { resumeId: ofPhone });
-  expect(await readPrompt(taskId)).toMatch(/^Buy 9\n\n[^>]*> Do not buy\n[^>]*$/);
+  expect(await readPrompt(taskId)).toMatch(/^Buy 9\n\n[^>]*> Do not buy\n\n> To another agent, .*> Sell all\n[^>]*$/s);
 });
 
 test('words whose wait the owner has ended himself, by keeping his terminal, still reach the purchase that is due next', async () => {

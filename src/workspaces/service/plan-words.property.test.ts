@@ -39,6 +39,10 @@ function faultsOfTurn(turn: Turn, { turns, words, changes, news }: PlanHouse): s
     const isHeard = word.door === 'phone' ? heard.some((one) => has(one, word)) : isKnown(word);
     if (!has(turn, word) && !isHeard && !isCalledOff(word)) faults.push(`knows nothing of "${word.text}"`);
   }
+  // What no agent has dealt with comes with all that he has said since.
+  const open = between(words, runs.at(-1)?.at ?? 0, at).find((word) => has(turn, word) && !heard.some((one) => has(one, word)));
+  for (const word of open ? between(words, open.at, at) : [])
+    if (!has(turn, word) && !isKnown(word) && !isCalledOff(word)) faults.push(`hears "${open!.text}" without the later "${word.text}"`);
   for (const word of words.filter((one) => has(turn, one)))
     if (heardByIt.some((one) => has(one, word) && (one.isRun || isOrder(one, word)))) faults.push(`hears "${word.text}" once more`);
 

@@ -77,6 +77,15 @@ test('what he has told another agent is kept for as long as something older wait
   });
 });
 
+test('what no agent has heard reaches the next task together with what has taken it back elsewhere', async () => {
+  await using words = await afterRestart(async () => undefined);
+  await Promise.allSettled([words.keepDuring(wordsOf('From now on for 100', 1), fail('takeover_withdrawn'))]);
+  const toAnother = { ...wordsOf('Forget it', 2), resumeId: 'resume-eve' };
+  await words.keepDuring(toAnother, () => words.beginTurn('resume-eve', toAnother));
+  await words.noteHeard([toAnother]);
+  expect(textsOf(await words.beginTurn(resumeId, undefined))).toEqual(['From now on for 100', 'Forget it']);
+});
+
 test('that he has typed something in a terminal is known after a kill', async () => {
   await using home = await tempHome();
   const open = () => OwnerWords.open(home.path('owner-words.json'), recordedLogger().logger);

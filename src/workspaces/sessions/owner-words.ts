@@ -138,9 +138,11 @@ export class OwnerWords {
       this.noteTalk(resumeId, words.writtenAt);
       await this.#file.save(); // the next runtime would ask them a second time
     }
+    const isOpen = (one: UnheardWords) => !one.isHeard && (one.resumeId === resumeId || one.writtenAt > Date.now() - DAY_MS);
+    // "Do it after all" may have been heard before the "Not today" that it takes back.
+    const since = words?.writtenAt ?? Math.min(...this.#unheard.filter(isOpen).map(({ writtenAt }) => writtenAt - 1));
     return this.#unheard
-      .filter((one) => one.writtenAt > (words?.writtenAt ?? (one.resumeId === resumeId ? -Infinity : Date.now() - DAY_MS)))
-      .filter((one) => !one.isHeard || (one.resumeId !== resumeId && words !== undefined))
+      .filter((one) => one.writtenAt > since && (one.resumeId !== resumeId || !one.isHeard))
       .toSorted((a, b) => a.writtenAt - b.writtenAt); // a phone may deliver late
   }
 
@@ -150,7 +152,8 @@ export class OwnerWords {
     if (heard.length === 0) return;
     for (const one of heard) one.isHeard = true;
     // A phone may deliver late what they take back.
-    const keptSince = Math.min(Date.now() - DAY_MS, ...this.waiting().map(({ writtenAt }) => writtenAt));
+    const unheard = this.#unheard.filter(({ isHeard }) => !isHeard);
+    const keptSince = Math.min(Date.now() - DAY_MS, ...unheard.map(({ writtenAt }) => writtenAt));
     this.#forget(({ isHeard, writtenAt }) => isHeard === true && writtenAt < keptSince);
     await this.#save();
   }
@@ -176,7 +179,9 @@ export class OwnerWords {
   }
 
   #keep(words: UnheardWords): void {
-    this.#unheard = [...this.#unheard.filter((one) => nameOf(one) !== nameOf(words)), words].slice(-MAX_KEPT);
+    const kept = [...this.#unheard.filter((one) => nameOf(one) !== nameOf(words)), words];
+    let excess = kept.length - MAX_KEPT;
+    this.#unheard = kept.filter(({ isHeard }) => !isHeard || (excess -= 1) < 0).slice(-MAX_KEPT); // what was heard goes first
   }
 
   #forget(isOver: (words: UnheardWords) => boolean): void {

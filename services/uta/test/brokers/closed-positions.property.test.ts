@@ -245,7 +245,7 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
       }
       const turned = sizes.filter((size) => size * before < 0);
       expect({ sizes, turned }).toEqual({ sizes, turned: [] });
-      if (!isHalf && sizes.some((size) => size !== 0)) expect(warnings).toContain('would open the position anew');
+      if (!isHalf && sizes.some((size) => size !== 0)) expect(warnings).toMatch(/open (?:the position anew|a new one)/);
     }),
     { numRuns: Number(process.env['CLOSE_RUNS'] ?? 15) },
   );

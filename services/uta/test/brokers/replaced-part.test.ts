@@ -10,14 +10,29 @@ import { openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
 
 const bid = { action: 'BUY', orderType: 'LMT', totalQuantity: '10', lmtPrice: '90', tif: 'GTC' } as const;
 
-/** Places a bid and changes its price. Gives why that was refused, if it was. */
+/** Places a bid and changes its price. */
 async function changePrice(account: UnifiedTradingAccount, clock: Clock, terms: { nerithId: string }) {
   await account.reader.getPositions();
   account.stagePlaceOrder({ ...bid, ...terms });
   const [placed] = (await account.push(account.commit('In').hash)).submitted;
   await pause(10_000, clock);
-  return (await account.changeAtOnce({ orderId: placed!.orderId!, lmtPrice: '92' }, 'Closer', Infinity)).rejected[0]?.error;
+  return account.changeAtOnce({ orderId: placed!.orderId!, lmtPrice: '92' }, 'Closer', Infinity);
 }
+
+test('at Alpaca, the owner is told at once where the new order has traded before it could be made smaller', async () => {
+  await using opened = await openAtAlpaca({ cash: '100000' });
+  const { alpaca, account, clock, requests } = opened;
+  const push = requests.push.bind(requests);
+  requests.push = (...asked) => {
+    if (asked[0]?.method === 'PATCH') {
+      alpaca.fill(alpaca.orders[0]!.id, 4);
+      alpaca.setPrice('AAPL', 91);
+    }
+    return push(...asked);
+  };
+  const { submitted } = await changePrice(account, clock, { nerithId: 'alpaca|AAPL' });
+  expect(submitted[0]?.orderState?.warningText).toBe('4 had filled just before the change, and the changed order is for 10 more');
+});
 
 test.for([
   ['is for the rest', {}, 10, undefined],
@@ -30,8 +45,8 @@ test.for([
     if (asked[0]?.method === 'PATCH' && !alpaca.orders.some(({ filled }) => filled.gt(0))) alpaca.fill(alpaca.orders[0]!.id, 4);
     return push(...asked);
   };
-  const error = await changePrice(account, clock, { nerithId: 'alpaca|AAPL', ...exits });
-  expect(error ?? '').toMatch(refusal ?? /^$/);
+  const { rejected } = await changePrice(account, clock, { nerithId: 'alpaca|AAPL', ...exits });
+  expect(rejected).toEqual(refusal ? [expect.objectContaining({ error: expect.stringMatching(refusal) })] : []);
   alpaca.setPrice('AAPL', 91);
   expect(alpaca.positions.get('AAPL')?.qty.toFixed()).toBe(String(bought));
 });
@@ -55,7 +70,7 @@ test('at an exchange, the new order is for the rest', async () => {
   const account = new UnifiedTradingAccount(broker, { clock, log: { info: () => {}, warn: () => {} } });
   await account.connection.connect();
   const sol = { nerithId: 'x|SOL/USDC:USDC', subAccountId: 'derivatives' };
-  expect(await changePrice(account, clock, sol)).toBeUndefined();
+  expect(await changePrice(account, clock, sol)).toMatchObject({ rejected: [] });
   expect(book.orders.at(-1)).toMatchObject({ quantity: '6', status: 'open' });
   await account.close();
 });

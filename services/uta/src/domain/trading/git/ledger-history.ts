@@ -45,7 +45,7 @@ export class LedgerHistory {
     if (order?.endedIn !== commit || !origin || origin.isForeign || hasEndedWithOthers) return false;
     const position = positionOf(commit.stateAfter.positions, origin.contract);
     const isForPosition = position && endingSide(position) === origin.side;
-    const isMissed = isForEntry || (isForPosition ? !terms || !isStop(terms.order) : order.isExit === false);
+    const isMissed = isForEntry || (isForPosition ? !terms || !isStop(terms.order) : !order.isExit);
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 

@@ -242,16 +242,16 @@ export class LedgerOrders {
   /** Decides of the orders that wait since this commit which are to end a position, and which to open one. */
   #settleExits(commit: GitCommit<WireOrder>): void {
     const { positionBook } = this.fills;
-    const ends = new Set(commit.stateAfter.positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`));
-    // Where the account couldn't be read, or its list lagged behind a fill. Else the book may lag: it lacks fills that the ledger hasn't heard of.
-    const countedIds = tellsAccount(commit) ? [] : positionBook.nerithIds;
-    for (const nerithId of countedIds) ends.add(`${positionBook.sizeOf(nerithId).lt(0) ? 'BUY' : 'SELL'} ${nerithId}`);
+    const listed = commit.stateAfter.positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`);
+    const counted = positionBook.nerithIds.map((nerithId) => `${positionBook.sizeOf(nerithId).lt(0) ? 'BUY' : 'SELL'} ${nerithId}`);
     const undecided = this.waitingOrders().flatMap((record) =>
       record.terms && record.isExit === undefined ? [{ ...record.terms, record }] : [],
     );
     // Without a position: what waits for the market to open is an entry, wherever it stands. A stop comes last. Of two others, the first is the entry.
     for (const one of undecided.toSorted((a, b) => exitRank(a) - exitRank(b))) {
-      const hasPosition = ends.has(`${one.order.action} ${holdingKey(one.contract)}`);
+      const end = `${one.order.action} ${holdingKey(one.contract)}`;
+      // The list may lag behind a fill, and the book lacks fills that the ledger hasn't heard of: a bid isn't taken for an exit by that.
+      const hasPosition = listed.includes(end) || (!(isBid(one) && tellsAccount(commit)) && counted.includes(end));
       const entries = isAtMarket(one.order) ? [] : this.#entriesFor(one);
       const mayBeEither = isBid(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
       if (hasPosition || !mayBeEither) one.record.isExit = hasPosition || entries.length > 0;
