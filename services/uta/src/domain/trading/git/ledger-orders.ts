@@ -242,11 +242,12 @@ export class LedgerOrders {
   /** Decides of the orders that wait since this commit which are to end a position, and which to open one. */
   #settleExits(commit: GitCommit<WireOrder>): void {
     const { positionBook } = this.fills;
-    const listed = commit.stateAfter.positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`);
-    const counted = positionBook.nerithIds.map((nerithId) => `${positionBook.sizeOf(nerithId).lt(0) ? 'BUY' : 'SELL'} ${nerithId}`);
     const undecided = this.waitingOrders().flatMap((record) =>
       record.terms && record.isExit === undefined ? [{ ...record.terms, record }] : [],
     );
+    if (undecided.length === 0) return;
+    const listed = commit.stateAfter.positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`);
+    const counted = positionBook.nerithIds.map((nerithId) => `${positionBook.sizeOf(nerithId).lt(0) ? 'BUY' : 'SELL'} ${nerithId}`);
     // Without a position: what waits for the market to open is an entry, wherever it stands. A stop comes last. Of two others, the first is the entry.
     for (const one of undecided.toSorted((a, b) => exitRank(a) - exitRank(b))) {
       const end = `${one.order.action} ${holdingKey(one.contract)}`;
