@@ -139,7 +139,8 @@ export function alpacaOrders(client: AlpacaClient, assets: AssetCatalog, clock: 
     });
     const result = await replaced.trackChange(waitingId, changing);
     if (!result.success) return result;
-    if (result.orderId !== waitingId) return tradeTheRest(result, resultOf(await lookup.find(waitingId))?.order, { modify, cancel });
+    if (result.orderId !== waitingId)
+      return tradeTheRest(result, resultOf(await lookup.find(waitingId).catch(() => undefined))?.order, { modify, cancel });
     return refusedResult(`The order was not changed: it is ${result.orderState?.status}`);
   }
 
