@@ -43,7 +43,9 @@ function faultsOfTurn(turn: Turn, { turns, words, changes, news }: PlanHouse): s
   const open = between(words, runs.at(-1)?.at ?? 0, at).find((word) => has(turn, word) && !heard.some((one) => has(one, word)));
   for (const word of open ? between(words, open.at, at) : [])
     if (!has(turn, word) && !isKnown(word) && !isCalledOff(word)) faults.push(`hears "${open!.text}" without the later "${word.text}"`);
-  for (const word of words.filter((one) => has(turn, one)))
+  /** The turn that was to deal with it has not ended well, so it comes again. */
+  const hasFailed = (word: Word) => turns.some((one) => one.end !== 'well' && one.at < at && isOrder(one, word));
+  for (const word of words.filter((one) => has(turn, one) && !hasFailed(one)))
     if (heardByIt.some((one) => has(one, word) && (one.isRun || isOrder(one, word)))) faults.push(`hears "${word.text}" once more`);
 
   const doneAt = runs.findLast((one) => one.resumeId === resumeId || (isOfMany && one.isOfMany))?.at ?? 0;
@@ -52,7 +54,7 @@ function faultsOfTurn(turn: Turn, { turns, words, changes, news }: PlanHouse): s
   if (before && between(changes, before.at, at).length > 0 && !prompt.includes('the task was written anew'))
     faults.push(`doesn't know that the task was changed after "${before.text}"`);
   const parts = prompt.split('\n\n').filter((part) => !/^(This was due |The run of this that began at )/.test(part));
-  const isQuiet = said.length === 0 && !heardByIt.some((one) => one.at > doneAt);
+  const isQuiet = said.length === 0 && !words.some(hasFailed) && !heardByIt.some((one) => one.at > doneAt);
   if (isQuiet && parts.join('\n\n') !== task) faults.push('is told more than its task, though nothing was said');
   return faults;
 }
