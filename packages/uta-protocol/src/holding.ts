@@ -205,17 +205,13 @@ export const filledPartEndedByExits = (orders: readonly AnyOpenOrder[], one: Any
 
 type SizedPosition = ClosedPosition & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
 
-/** The orders that end more than is held: filled, they would open a position. Of purchases, those that are to end a short one. */
-export const ordersEndingTooMuch = <O extends AnyOpenOrder>(
-  orders: readonly O[],
-  positions: readonly SizedPosition[],
-  action: 'BUY' | 'SELL' = 'SELL',
-): O[] =>
+/** The sales of more than is held: filled, they would open a position. */
+export const ordersEndingTooMuch = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): O[] =>
   [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) => {
-    const { contract } = ofHolding[0]!;
-    const ending = ofHolding.filter(({ order }) => mayBe(action, order));
-    const sizes = positionsEndedBy({ contract, order: { action } }, positions).map(({ quantity }) => decimalOrZero(quantity));
-    return ordersOutliving(ending, { contract, action, rest: Decimal.sum(0, ...sizes) });
+    const end = { contract: ofHolding[0]!.contract, action: 'SELL' };
+    const sales = ofHolding.filter(({ order }) => mayBe(end.action, order));
+    const sizes = positionsEndedBy({ contract: end.contract, order: end }, positions).map(({ quantity }) => decimalOrZero(quantity));
+    return ordersOutliving(sales, { ...end, rest: Decimal.sum(0, ...sizes) });
   });
 
 /** What an order would end. An exchange may keep a long and a short position in the same perpetual, or two of one side on margins of their own. */
