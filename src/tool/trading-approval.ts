@@ -106,9 +106,11 @@ export function createApprovalTools(
           const draftedAt = lastDrafts.get(`${account.id} ${by}`);
           lastDrafts.delete(`${account.id} ${by}`);
           if (own.length > 0 || (draftedAt && status.pendingHash === null)) {
-            const committed = await account.commit(message, by, draftedAt).catch((error: unknown) => {
-              if (answers.length === 0) throw error;
-              answers.push({ source: account.id, ok: false, message: errorMessage(error) }); // the accounts before it have their commits
+            const committed = await account.commit(message, by, draftedAt).catch(async (error: unknown) => {
+              if (answers.length === 0 && own.length > 0) throw error; // else the accounts before it have their commits
+              // What it had staged is gone, or the owner has sent it.
+              const lately = own.length === 0 && (await decidedLately([account], by));
+              answers.push({ source: account.id, ok: false, message: errorMessage(error), ...lately });
             });
             if (committed === undefined) continue;
             onCommit?.({ accountId: account.id, hash: committed.hash });

@@ -49,13 +49,14 @@ export function createIssueTalk({ registry, headlessTasks, ownerWords, provenanc
     // What he is just writing has its time already: who looked past it would take it for heard.
     const thread = dir === undefined ? undefined : await mutateIssueComments(dir, issueId, () => readIssueComments(dir, issueId));
     const comments = thread?.ok ? thread.comments : [];
+    const times = new Map(comments.map(({ id, at }) => [id, Date.parse(at)])); // a chat has thousands
     return comments.flatMap(({ author, at, markdown, replyTo, delivery }) => {
       const time = Date.parse(at);
       if (author === 'human') {
         return { ...ofOwner(time, markdown), resumeId: delivery?.targetResumeId, isOpen: delivery?.state === 'pending' };
       }
-      const question = comments.find(({ id }) => id === replyTo);
-      return question === undefined ? [] : { ...ofAgent(time, markdown, Date.parse(question.at)), resumeId: resumeIdFromSignature(author) };
+      const askedAt = replyTo && times.get(replyTo);
+      return askedAt ? { ...ofAgent(time, markdown, askedAt), resumeId: resumeIdFromSignature(author) } : [];
     });
   }
 
