@@ -17,7 +17,7 @@ import { notInstalledText } from '../issues/automation-health.ts';
 import { assertSameAgent, assertSameIssue } from '../issues/called-off.ts';
 import { deskKey, extraConnectorDeskKeys, findConnectorDesks } from '../issues/connector-desk.ts';
 import { issueAssigneeClaimsFirstSession, issueAssigneeResumeId, NEW_EACH_RUN_ASSIGNEE } from '../issues/issue-assignee.ts';
-import { isFireable, type IssueRecord } from '../issues/issue-document.ts';
+import { isFireable } from '../issues/issue-document.ts';
 import { issueWrittenAt } from '../issues/issue-file.ts';
 import type { IssueTalk, SaidOfIssue } from '../issues/issue-talk.ts';
 import { firstTry, isStoppedByOwner, missingRuns } from '../issues/issue-runs.ts';
@@ -374,12 +374,6 @@ export class ScheduleScanner {
     return { taskId };
   }
 
-  /** The first time that its schedule has named since the last run, if that has come. */
-  #dueSince(wsId: string, issue: IssueRecord, now: number): number | undefined {
-    const next = issue.when && nextIssueRun(issue.when, this.#options.markers.momentOf(wsId, issue, now));
-    return typeof next === 'number' && next <= now ? next : undefined;
-  }
-
   async runIssueComment({
     workspaceId,
     issueId,
@@ -426,7 +420,8 @@ export class ScheduleScanner {
     const now = this.#clock.now();
     // By hand he means the one that is due, unless the latest has failed. That he has stopped one counts only until the next is due.
     const isByHand = fire.kind === 'manual';
-    const isDue = this.#dueSince(wsId, issue, now) !== undefined;
+    const next = issue.when && nextIssueRun(issue.when, markers.momentOf(wsId, issue, now));
+    const isDue = typeof next === 'number' && next <= now;
     const maybeMeant = (run: HeadlessTaskRecord, place: number) => {
       if (!isByHand || (place === 0 && !isDue)) return place === 0;
       return (place === 0 || (!isDue && run.startedAt > now - WEEK_MS)) && !isStoppedByOwner(run);
@@ -462,7 +457,7 @@ export class ScheduleScanner {
     };
     // Where the owner has been quicker than the next scan, his run is the one that was due: a purchase isn't made twice. After a run that has
     // failed, his does only what that has left.
-    const dueAt = fire.kind === 'schedule' || (isByHand && failedRun === undefined) ? this.#dueSince(wsId, issue, now) : undefined;
+    const dueAt = isDue && (fire.kind === 'schedule' || (isByHand && failedRun === undefined)) ? next : undefined;
     const common = { issue, issueWorkspaceId: wsId, fire, workspace, adapter, olderParts, dueAt };
     // A purchase for Friday that he has started on Wednesday may be made by now, and a look at the price is still wanted.
     const firstFailed = failedRun && firstTry(runs, failedRun);
