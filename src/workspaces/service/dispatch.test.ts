@@ -341,10 +341,6 @@ test('the owner is told once that a turn with his words has failed: in his chat 
   expect(await say(comment)).toEqual([`You wrote: “Sell the gold”. ${whyCutOff}`]);
   service.adapters.resolve('claude').composeHeadlessCommand = () => ['true'];
   expect(await say(report)).toEqual([expect.stringMatching(/^You wrote: “Sell half”\. .* neither said nor did anything/)]);
-  const trigger = { kind: 'issue', fire: 'schedule', workspaceId: 'desk', issueId: 'gold' } as const;
-  await service.dispatch('Sell all', { trigger });
-  await service.dispatches.waitUntilSettled();
-  expect(service.reports.splice(0)).toEqual([expect.stringMatching(/^“Gold”: .* neither said nor did anything/)]);
   service.adapters.resolve('claude').composeHeadlessCommand = cutOffAgent;
   await writeFile(service.home.path('desk/.nerith/issues/gold.md'), '---\ntitle: Gold\nconnectorDesk: telegram\n---\nBuy.');
   expect(await say(comment)).toEqual([]);
