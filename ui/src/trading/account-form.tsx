@@ -163,6 +163,7 @@ function AccountForm({ preset, account }: { preset: Preset; account?: UTAConfig 
         <Engine engine={preset.engine} />
         <form
           ref={form}
+          onInput={() => test.reset()}
           onSubmit={formHandler(() => save.mutate())}
           onChange={({ currentTarget }) => setExchange(enteredText(currentTarget, 'exchange'))}
         >
