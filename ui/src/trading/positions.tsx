@@ -27,7 +27,7 @@ export function Positions({ account }: { account: Account }) {
         {({ positions }) =>
           positions.length === 0 ? (
             <p class="quiet">
-              No positions.{worth && ` ${money(worth.totalCashValue, worth.baseCurrency)} in cash.`}
+              No positions.
               {account.simulated && ' A paper account begins anew at each start of Brivora; its history stays.'}
             </p>
           ) : (
