@@ -113,7 +113,9 @@ const WholeFile = (file: FileProps) => (
 
 export const FileContent = (file: FileProps) => (
   <>
-    <WholeFile {...file} />
+    <p class="small">
+      <WholeFile {...file} />
+    </p>
     <FileText {...file} />
   </>
 );
