@@ -135,7 +135,7 @@ const layoutIn = (file: string) => preferenceFile(file, normalizeUiLayout, defau
 export const readUiLayout = (file: string): Promise<UiLayout> => layoutIn(file).read();
 
 /** Gives the layout as stored; throws `UiLayoutError` for one that is refused. */
-export const writeUiLayoutFile = async (proposed: unknown, file: string): Promise<UiLayout> => {
+export const writeUiLayout = async (proposed: unknown, file: string): Promise<UiLayout> => {
   const layout = parseUiLayoutWrite(proposed);
   return layoutIn(file).change(() => layout);
 };

@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { errorText } from '@corvask/base/error-code.ts';
 import { HttpError, readJson, refusal } from '../../core/http-error.ts';
-import { readUiLayout, UiLayoutError, writeUiLayoutFile } from '../../core/ui-layout.ts';
+import { readUiLayout, UiLayoutError, writeUiLayout } from '../../core/ui-layout.ts';
 
 export const createUiLayoutRoutes = (file: string) =>
   new Hono()
@@ -12,7 +12,7 @@ export const createUiLayoutRoutes = (file: string) =>
         throw refusal(400, 'invalid_ui_layout', 'Expected a JSON object');
       });
       try {
-        return c.json(await writeUiLayoutFile(proposed, file));
+        return c.json(await writeUiLayout(proposed, file));
       } catch (error) {
         if (error instanceof UiLayoutError) throw refusal(400, 'invalid_ui_layout', error.message);
         throw refusal(500, 'ui_layout_write_failed', errorText(error));
