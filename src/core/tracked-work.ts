@@ -1,4 +1,5 @@
 // What this process is doing, so that its log can name what blocked it: while it is blocked, no page opens and nothing is approved.
+// `npm run bench -- reach` tries all that is known to have blocked it.
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { StructuredLogger } from './logger.ts';
 

@@ -1,4 +1,5 @@
-// Files named by a path relative to a workspace. No such path, and no link inside the workspace, leads out of it.
+// Files named by a path relative to a workspace, where each can be a pipe, a link or 2 GB: nothing else reads there. No such path, and no link inside
+// the workspace, leads out of it.
 import { mkdir, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { removeLeftovers, writeFileAtomic, type WriteOptions } from '@corvask/base/atomic-file.ts';

@@ -67,7 +67,9 @@ export async function callLoopback(
   return { status: response.statusCode ?? 0, body: value === undefined && answer !== '' ? answer : value };
 }
 
-/** The same for a server of the owner's home. */
+/**
+ * The same for a server of the owner's home, over a socket that no other user can open where there is one: a port says nothing about who answers there.
+ */
 export function callServer(
   address: ServerAddress,
   path: string,

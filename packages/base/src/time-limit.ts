@@ -1,3 +1,4 @@
+// A broker, agent, page or platform that stays silent holds up nothing else: every call to one has a limit.
 import type { Clock } from './clock.ts';
 
 /** Waits for work to end, well or badly, but not longer than `ms`. Gives whether it ended; the work itself goes on. */

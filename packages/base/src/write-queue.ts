@@ -1,6 +1,9 @@
 import { resolve } from 'node:path';
 
-/** Runs tasks one after another; a task starts once the one before it has settled, whatever its outcome. */
+/**
+ * Runs tasks one after another; a task starts once the one before it has settled, whatever its outcome. To read, to check and to write are one task,
+ * or two writers lose one change.
+ */
 export class WriteQueue {
   #last: Promise<unknown> = Promise.resolve();
 

@@ -1,4 +1,4 @@
-// What became of operations, in words.
+// What became of operations, in the words of the page and the chats alike.
 import { ownValue } from '@corvask/base/is-record.ts';
 import { plain, plainWords, type RemediesHere } from '@corvask/base/plain-words.ts';
 import type { JsonOperation } from './account-readings.ts';

@@ -1,5 +1,7 @@
-/** What a broker or another service was asked for. Not knowing it is an answer of its own: an empty list means "none" only where it is
- * there. */
+/**
+ * What a broker or another service was asked for. Not knowing it is an answer of its own, and each caller says what it does then: an empty list
+ * means "none" only where it is there, and no limit lets pass what it can't measure.
+ */
 export type Reading<T> = { state: 'there'; value: T } | { state: 'coming' } | { state: 'failed' };
 
 export const readingWith = <T>(value: T): Reading<T> => ({ state: 'there', value });
