@@ -24,7 +24,7 @@ import { createUTAApp } from '#uta/http/uta-app.ts';
 
 export interface TradingAgentOptions {
   /** By id; the members replace those of the account's simulated broker. */
-  accounts?: Record<string, Partial<IBroker> & { asVendor?: boolean; keyless?: boolean }>;
+  accounts?: Record<string, Partial<IBroker> & { asVendor?: boolean; keyless?: boolean; enabled?: boolean }>;
   allowAiTrading?: () => boolean;
   /** Of the agents that `call` names. */
   isAtWork?: (author: string) => boolean;
@@ -41,7 +41,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
   const loadBrokerEngine = async () => ({
     configSchema: MockBroker.configSchema,
     createBroker: (account: { id: string; label: string; brokerConfig: unknown }) => {
-      const { asVendor: _, keyless: __, ...members } = accounts[account.id] ?? {};
+      const { asVendor: _, keyless: __, enabled: ___, ...members } = accounts[account.id] ?? {};
       const broker = Object.assign(MockBroker.fromConfig(account), members);
       brokers.set(account.id, broker);
       return broker;
@@ -52,7 +52,8 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
   // Tests neither wait for silent brokers nor want them given up half-way.
   const clock: Clock = { ...systemClock, after: (ms, task) => systemClock.after(ms < 20_000 ? ms / 100 : ms, task) };
   const utaManager = new UTAManager({ home: home.root, clock, log, loadBrokerEngine, fxService });
-  for (const [id, { asVendor = true, keyless = false }] of Object.entries(accounts)) {
+  for (const [id, { asVendor = true, keyless = false, enabled = true }] of Object.entries(accounts)) {
+    if (!enabled) continue;
     const account = await utaManager.initUTA(utaConfigSchema.parse({ id, presetId: 'mock-simulator', asVendor, keyless }));
     await endsWithin(account.connection.connect(), CONNECT_GRACE_MS, clock);
   }
@@ -73,7 +74,7 @@ export async function tradingAgent({ accounts = { paper: {} }, tradingMode = 'pr
     client: createUTAClient({ baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, project: 'own' }),
     unavailableReason: async () => liteUnavailableReason(policy),
     readonlyMutationReason: async () => readonlyMutationReason(policy),
-    readAccountIds: async () => Object.keys(accounts),
+    readAccounts: async () => Object.entries(accounts).map(([id, { enabled = true }]) => ({ id, enabled })),
     restartService: async () => ({ triggered: false, ready: false }),
   });
   const reports: string[] = [];

@@ -8,6 +8,6 @@ export const tradingClient = (uta: ServerAddress): UTAManagerSDK =>
     client: createUTAClient(uta),
     unavailableReason: async () => undefined,
     readonlyMutationReason: async () => undefined,
-    readAccountIds: async () => [],
+    readAccounts: async () => [],
     restartService: () => Promise.reject(new Error('The trading service was to be restarted')),
   });

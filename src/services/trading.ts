@@ -39,7 +39,7 @@ export async function startTrading({ home, projectId, env, config }: TradingOpti
     client: createUTAClient(uta),
     unavailableReason: async () => liteUnavailableReason(await tradingModePolicy()),
     readonlyMutationReason: async () => readonlyMutationReason(await tradingModePolicy()),
-    readAccountIds: async () => (await readUTAsConfig(home)).map(({ id }) => id),
+    readAccounts: () => readUTAsConfig(home),
     restartService: restartUTA,
   });
   void reportUTA(initialTradingMode.mode === 'lite', uta);

@@ -34,23 +34,18 @@ export interface ToolError {
 /** The answer of a tool whose account or broker failed. */
 export function handleBrokerError(thrown: unknown): ToolError {
   const { message, code, permanent } = BrokerError.from(thrown);
-  /** The commit, or the position that it was to end, is otherwise by now: it stays refused. */
-  const hasChanged = thrown instanceof UTAHttpError && thrown.status === 409 && !thrown.busy;
-  if (hasChanged) {
-    const hint =
-      'Trying again does not help. Look at `nerith-uta git status` and at what is held; `nerith-uta git reject --source ACCOUNT` takes your commit back.';
-    return { error: message, code, transient: false, hint };
-  }
-  return {
-    error: message,
-    code,
-    transient: !permanent,
-    hint: isOutcomeUnknown({ success: false, error: message })
-      ? 'It may have been carried out: `nerith-uta order history` tells. Do not place it again before you have looked there.'
-      : permanent
-        ? 'This is a permanent error (configuration or credentials). Do not retry.'
-        : 'This may be a temporary issue. Wait a few seconds and try this tool again.',
-  };
+  return { error: message, code, transient: !permanent, hint: hintFor(thrown, { message, code, permanent }) };
+}
+
+function hintFor(thrown: unknown, { message, code, permanent }: Pick<BrokerError, 'message' | 'code' | 'permanent'>): string {
+  if (isOutcomeUnknown({ success: false, error: message }))
+    return 'It may have been carried out: `nerith-uta order history` tells. Do not place it again before you have looked there.';
+  if (!permanent) return 'This may be a temporary issue. Wait a few seconds and try this tool again.';
+  if (code === 'NEEDS_OWNER') return 'Only the owner can change this. Do not retry: tell him.';
+  // The commit, or the position that it was to end, is otherwise by now: it stays refused.
+  return thrown instanceof UTAHttpError && thrown.status === 409
+    ? 'Trying again does not help. Look at `nerith-uta git status` and at what is held; `nerith-uta git reject --source ACCOUNT` takes your commit back.'
+    : 'This is a permanent error (configuration or credentials). Do not retry.';
 }
 
 export type FailureMarker = { source: string } & ToolError;

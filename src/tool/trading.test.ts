@@ -988,6 +988,34 @@ test.for<[ids: string[], tool: string, args: object, answer: unknown]>([
   expect(await agent.call(tool, args)).toEqual(answer);
 });
 
+const badKey = { init: () => Promise.reject(new BrokerError('CONFIG', 'The key is refused')) };
+const silent = { init: () => Promise.reject(new BrokerError('NETWORK', 'No answer')) };
+
+test.for<[what: string, account: object, tool: string, args: object, error: RegExp, isTriedAgain: boolean, hint?: RegExp]>([
+  ['the owner has rejected it', {}, 'tradingPush', {}, /the owner has rejected this/, false, /tell him/],
+  ['the key is refused', badKey, 'tradingPush', {}, /disabled/, false],
+  ['the key is refused', badKey, 'getAccount', {}, /The key is refused/, false],
+  ['the key is refused', badKey, 'getPortfolio', {}, /The key is refused/, false],
+  ['the key is refused', badKey, 'searchContracts', { pattern: 'AAPL' }, /The key is refused/, false],
+  ['it is switched off', { enabled: false }, 'tradingReject', { source: 'paper' }, /switched off/, false, /tell him/],
+  ['its broker is silent', silent, 'tradingPush', {}, /offline/, true],
+  ['its broker is silent', silent, 'getAccount', {}, /unavailable/, true],
+])('an agent reads whether to try again: %s, %s %s', async ([, paper, tool, args, error, isTriedAgain, hint]) => {
+  await using agent = await tradingAgent({ accounts: { paper, 'paper-two': { asVendor: false } }, allowAiTrading: () => true });
+  const account = agent.utaManager.get('paper');
+  for (const rejected of [true, false]) {
+    const answer = await agent.call('placeOrder', { ...buy, commitMessage: 'Entry' }, 'ada');
+    if (rejected) await account?.reject(undefined, answer.committed.hash);
+  }
+  const answer = await agent.call(tool, args, 'ada');
+  const refusal = [answer, ...(answer.results ?? []), ...(answer.degraded ?? [])].flat().find((one) => one.error);
+  expect(refusal).toMatchObject({
+    error: expect.stringMatching(error),
+    transient: isTriedAgain,
+    hint: expect.stringMatching(hint ?? (isTriedAgain ? /try this tool again/ : /Do not retry/)),
+  });
+});
+
 test('directories open into contracts or a grid', async () => {
   const bond = Object.assign(new Contract(), { symbol: 'ISS', secType: 'BOND' });
   const issuer = Object.assign(new Contract(), { symbol: 'Issuer' });

@@ -1,14 +1,17 @@
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import { UTAHttpError } from './uta-http-error.ts';
 
+/** Codes of failures that trying again cannot lift: the configuration or the credentials are wrong, or only the owner can help. */
+const permanentCodes = new Set(['CONFIG', 'NEEDS_OWNER']);
+
 /**
- * A failure of an account or its broker. Codes of this system: "CONFIG" (permanent), "NETWORK", "CONNECTING" and "UNKNOWN".
+ * A failure of an account or its broker. Codes of this system: "CONFIG", "NEEDS_OWNER", "NETWORK", "CONNECTING" and "UNKNOWN".
  * Packs bring their own copy of this class: take what was thrown through `from` instead of testing with instanceof.
  */
 export class BrokerError extends Error {
   override name = 'BrokerError';
   readonly code: string;
-  /** Trying again cannot help: the configuration or the credentials are wrong. */
+  /** Trying again cannot help. */
   readonly permanent: boolean;
   /** The broker had too many requests, and takes them again after so long. */
   readonly retryAfterMs: number | undefined;
@@ -16,7 +19,7 @@ export class BrokerError extends Error {
   constructor(code: string, message: string, options: { permanent?: boolean; cause?: unknown; retryAfterMs?: number | undefined } = {}) {
     super(message, 'cause' in options ? { cause: options.cause } : undefined);
     this.code = code;
-    this.permanent = options.permanent ?? code === 'CONFIG';
+    this.permanent = options.permanent ?? permanentCodes.has(code);
     this.retryAfterMs = options.retryAfterMs;
   }
 

@@ -18,10 +18,16 @@ test('absent query values are not sent, and bodies travel as JSON', async () => 
   expect(await createUTAClient({ baseUrl: uta.url, project: 'own' }).post('/p', { x: '1' })).toEqual({ path: '/p', body: '{"x":"1"}' });
 });
 
+const disabled = 'The account is disabled due to configuration error';
+
 test.for([
   [503, '{"error":"still connecting","code":"CONNECTING","transient":true}', 'still connecting', 'CONNECTING', false],
   [500, '{"error":"bad key","code":"CONFIG","transient":false}', 'bad key', 'CONFIG', true],
-  [404, '{"error":"Commit not found"}', 'Commit not found', 'UNKNOWN', false],
+  [503, '{"error":"Try later","health":{"disabled":false}}', 'Try later', 'UNKNOWN', false],
+  [503, '{"error":"Try later","health":{"disabled":true,"lastError":"bad key"}}', `${disabled}: bad key`, 'CONFIG', true],
+  [404, '{"error":"Commit not found"}', 'Commit not found', 'UNKNOWN', true],
+  [409, '{"error":"In progress","code":"PENDING_HASH_CONFLICT","busy":true}', 'In progress', 'PENDING_HASH_CONFLICT', false],
+  [409, '{"error":"Too late","code":"WRITE_TOO_LATE"}', 'Too late', 'WRITE_TOO_LATE', false],
   [500, 'Internal Server Error', 'Internal Server Error', 'UNKNOWN', false],
 ] as const)('an answer of %i %s keeps its text, code and chance of recovery', async ([status, body, message, code, permanent]) => {
   await using uta = await service(() => [status, body]);

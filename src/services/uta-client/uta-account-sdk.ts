@@ -66,11 +66,12 @@ export class UTAAccountSDK {
   /** The true ones are in the account's summary. */
   readonly health = 'healthy';
   readonly disabled = false;
+  readonly #isDisabled: boolean;
   readonly #client: UTAClient;
   readonly #readonlyMutationReason: (() => Promise<string | undefined>) | undefined;
 
   constructor(
-    { id, label, simulated, isReal, sameAs, guards }: Pick<UTASummary, 'id'> & Partial<UTASummary>,
+    { id, label, simulated, isReal, sameAs, guards, health }: Pick<UTASummary, 'id'> & Partial<UTASummary>,
     { client, readonlyMutationReason }: { client: UTAClient; readonlyMutationReason?: () => Promise<string | undefined> },
   ) {
     this.id = id;
@@ -79,6 +80,7 @@ export class UTAAccountSDK {
     this.isReal = isReal ?? !this.simulated;
     this.sameAs = sameAs;
     this.guards = guards ?? [];
+    this.#isDisabled = health?.disabled ?? false;
     this.#client = client;
     this.#readonlyMutationReason = readonlyMutationReason;
   }
@@ -130,7 +132,7 @@ export class UTAAccountSDK {
       unanswered?: Record<string, string>;
     };
     const failure = answer.unanswered?.[this.id];
-    if (failure !== undefined) throw new Error(failure);
+    if (failure !== undefined) throw new BrokerError(this.#isDisabled ? 'CONFIG' : 'UNKNOWN', failure);
     return answer.results.flatMap(({ source, ...hit }) => (source === this.id ? [hit] : []));
   }
   getContractDetails(query: ContractQuery): Promise<ContractDetails | null> {

@@ -37,7 +37,7 @@ async function tradingService({
     client,
     unavailableReason: async () => undefined,
     readonlyMutationReason: async () => undefined,
-    readAccountIds: async () => [],
+    readAccounts: async () => [],
     restartService: async () => ({ triggered: true, ready: true }),
     ...options,
   });

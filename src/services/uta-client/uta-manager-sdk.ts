@@ -19,8 +19,8 @@ export interface UTAManagerSDKOptions {
   unavailableReason: () => Promise<string | undefined>;
   /** Gives why nothing may change at a venue, if so; asked at each call. */
   readonlyMutationReason: () => Promise<string | undefined>;
-  /** Gives the ids of all accounts that the owner has, in service or not. */
-  readAccountIds: () => Promise<readonly string[]>;
+  /** Gives all accounts that the owner has, in service or not, and switched on or off. */
+  readAccounts: () => Promise<readonly { id: string; enabled: boolean }[]>;
   restartService: () => Promise<UTARestartResult>;
   /** How long a service that does not answer may only be starting (default 8 s). */
   startingMs?: number;
@@ -60,11 +60,10 @@ export class UTAManagerSDK {
     const accounts = await this.resolve(source);
     const exact = accounts.find(({ id }) => id === source);
     if (exact) return [exact];
-    // The account may be switched off, or be restarting at this moment.
-    if (source && accounts.length > 0 && (await this.#options.readAccountIds()).includes(source)) {
-      throw new BrokerError('CONNECTING', `Account "${source}" is not in service at the moment. Nothing was changed.`);
-    }
-    return accounts;
+    const missing = accounts.length > 0 && (await this.#options.readAccounts()).find(({ id }) => id === source);
+    if (!missing) return accounts;
+    if (!missing.enabled) throw new BrokerError('NEEDS_OWNER', `Account "${source}" is switched off. Nothing was changed.`);
+    throw new BrokerError('CONNECTING', `Account "${source}" is not in service at the moment. Nothing was changed.`); // it may be restarting
   }
 
   /** The one account that the source means. */

@@ -1,4 +1,5 @@
 // How the trading API reads requests and writes answers.
+import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
@@ -43,7 +44,12 @@ export async function answerOrFail(status: number, act: () => unknown): Promise<
   try {
     return answer(await act());
   } catch (error) {
-    const { message, code, permanent } = BrokerError.from(error);
-    throw new HttpError(status, message, permanent ? { code, transient: false } : {});
+    throw new HttpError(status, errorMessage(error), permanenceOf(error));
   }
+}
+
+/** Tells the caller of a failure when trying again cannot help. */
+export function permanenceOf(error: unknown): { code?: string; transient?: false } {
+  const { code, permanent } = BrokerError.from(error);
+  return permanent ? { code, transient: false } : {};
 }

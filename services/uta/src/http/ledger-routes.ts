@@ -9,7 +9,7 @@ import { HttpError } from '#src/core/http-error.ts';
 import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
-import { answer, answerOrFail, limitOf, readFields, type Fields } from './json-exchange.ts';
+import { answer, answerOrFail, limitOf, permanenceOf, readFields, type Fields } from './json-exchange.ts';
 import { accountOf, assertEndsAsCommitted, assertEndsAsRead, assertInTime, type UTARouteContext } from './route-context.ts';
 
 const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.string() })).catch([]) satisfies z.ZodType<PriceChange[]>;
@@ -127,7 +127,7 @@ async function answerWrite(write: () => Promise<unknown>): Promise<Response> {
   try {
     return answer(await write());
   } catch (error) {
-    if (!isPendingHashConflict(error)) throw new HttpError(500, String(error), { phase: 'push' });
+    if (!isPendingHashConflict(error)) throw new HttpError(500, String(error), { phase: 'push', ...permanenceOf(error) });
     const busy = isRecord(error) && error['busy'] === true;
     throw new HttpError(409, errorMessage(error), { code: 'PENDING_HASH_CONFLICT', ...(busy && { busy }) });
   }

@@ -403,7 +403,7 @@ export class UnifiedTradingAccount {
   push(expectedPendingHash?: string, by?: string): Promise<PushResult> {
     return this.#send(() => {
       const problem = by && rejectedCommitProblem(this.git, this.#clock.now());
-      if (problem) throw new Error(problem);
+      if (problem) throw new BrokerError('NEEDS_OWNER', problem);
       return this.git.push(expectedPendingHash, by);
     });
   }
