@@ -36,6 +36,13 @@ test('a new home gets a file with every default for each section but the ports',
     'trading.json',
   ]);
   expect(await readFile(home.path(section('mcp')), 'utf8')).toBe('{\n  "enabled": false,\n  "port": 3001\n}\n');
+  expect(await json(home.path(section('ai-provider-manager')))).toEqual({
+    apiKeys: {},
+    credentials: {},
+    workspaceCredentialDefaults: {},
+    workspaceDefaultAgent: null,
+    issueDefaultAgent: null,
+  });
   for (const name of files) expect((await stat(home.path('data/config', name))).mode & 0o777).toBe(0o600);
   expect(config.ports.web).toBe(47331);
   expect([config.news.feeds.length, config.news.feeds.filter(({ enabled }) => enabled).length]).toEqual([28, 8]);

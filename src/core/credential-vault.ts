@@ -61,7 +61,7 @@ function isElsewhere(stored: Credential, credential: Credential): boolean {
 
 const hostOf = (url: string): string => URL.parse(url)?.host ?? url;
 
-function freeSlug({ credentials, deletedSlugs }: AIProviderConfig, vendor: string): string {
+function freeSlug({ credentials, deletedSlugs = [] }: AIProviderConfig, vendor: string): string {
   let number = 1;
   while (Object.hasOwn(credentials, `${vendor}-${number}`) || deletedSlugs.includes(`${vendor}-${number}`)) number += 1;
   return `${vendor}-${number}`;
@@ -101,7 +101,7 @@ export async function deleteCredential(slug: string, home: string): Promise<void
   await change(home, (vault) => ({
     ...vault,
     credentials: withoutEntries(vault.credentials, (name) => name === slug),
-    deletedSlugs: Object.hasOwn(vault.credentials, slug) ? [...vault.deletedSlugs, slug] : vault.deletedSlugs,
+    ...(Object.hasOwn(vault.credentials, slug) && { deletedSlugs: [...(vault.deletedSlugs ?? []), slug] }),
     workspaceCredentialDefaults: withoutEntries(vault.workspaceCredentialDefaults, (_agent, { credentialSlug }) => credentialSlug === slug),
   }));
 }

@@ -60,11 +60,11 @@ export const apiKeysSchema = z.object({
 export const aiProviderSchema = z.object({
   apiKeys: apiKeysSchema.prefault({}),
   credentials: z.record(z.string(), credentialSchema).prefault({}),
-  /** Sessions and Issues may still name them, and must not go on with another key. */
-  deletedSlugs: z.array(z.string()).default([]),
   workspaceCredentialDefaults: z.record(z.string(), workspaceCredentialDefaultSchema).prefault({}),
   workspaceDefaultAgent: z.string().nullable().default(null),
   issueDefaultAgent: z.string().nullable().default(null),
+  /** Sessions and Issues may still name them, and must not go on with another key. */
+  deletedSlugs: z.array(z.string()).optional(),
 });
 export type AIProviderConfig = z.infer<typeof aiProviderSchema>;
 
