@@ -89,7 +89,7 @@ export function webRoutes(inputs: RouteInputs): RouteRow[] {
     ['/api/trading', 'owner', tradingProxy],
     ['/api/simulator', 'owner', tradingProxy],
     ['/api/market-data', 'agents too', createMarketDataRoutes({ config, executor: market.executor, fetch })],
-    ['/api/market', 'agents too', createMarketRoutes({ config, ...market })],
+    ['/api/market', 'agents too', createMarketRoutes(market)],
     ['/api/news', 'agents too', createNewsRoutes(context.newsProvider)],
     ['/api/bars', 'agents too', createBarsRoutes(market)],
     ['/api/reference', 'agents too', createReferenceRoutes(market)],

@@ -53,7 +53,7 @@ function calendars(answer: (request: PeerRequest) => unknown) {
     local.push(model);
     return [{ local: true }];
   };
-  const client = createMarketDataClient('equity', { executor: { execute }, credentials: {}, defaultProvider: 'p' });
+  const client = createMarketDataClient('equity', { executor: { execute, suppliersOf: () => [] }, credentials: {}, defaultProvider: 'p' });
   return { client: withHubCalendars(client, { hub, fetch, clock }), clock, requests, local };
 }
 const window = { start_date: '2030-01-01', end_date: '2030-01-08', provider: 'fmp' };

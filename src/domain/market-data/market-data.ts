@@ -45,7 +45,6 @@ export function startMarketData({ homes, config, utaManager, fetch, clock, log }
   const equityClient = withHubCalendars(clients.equity, { hub: config.hub, fetch });
   const reference = createReferenceData({
     clients: { ...clients, equity: equityClient },
-    equityProvider: config.providers.equity,
     hubBoard,
     clock,
   });

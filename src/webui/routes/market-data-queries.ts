@@ -5,7 +5,7 @@ import { commandMap, routes, type Area } from '@corvask/mercalto/routes.ts';
 import { Hono } from 'hono';
 import type { ConfigSections } from '../../core/config-sections.ts';
 import { failures, HttpError } from '../../core/http-error.ts';
-import { runQuery } from '../../domain/market-data/clients/market-data-client.ts';
+import { answererOf, runQuery } from '../../domain/market-data/clients/market-data-client.ts';
 import { defaultProviderOf } from '../../domain/market-data/clients/market-data-clients.ts';
 import { buildSDKCredentials } from '../../domain/market-data/credentials.ts';
 
@@ -35,10 +35,10 @@ export function createMarketDataQueryRoutes({ config, executor }: MarketDataQuer
       const path = `/${area}/${route}`;
       if (!commandMap.has(path) || !isArea(area)) throw new HttpError(404, `No SDK route for: ${path}`);
       const { providers, providerKeys } = config.marketData;
-      const defaultProvider = defaultProviderOf(area, providers);
+      const options = { executor, defaultProvider: defaultProviderOf(area, providers), credentials: buildSDKCredentials(providerKeys) };
       const query = c.req.query();
-      const results = await runQuery(path, query, { executor, defaultProvider, credentials: buildSDKCredentials(providerKeys) });
-      return c.json({ results, provider: query['provider'] ?? defaultProvider });
+      const results = await runQuery(path, query, options);
+      return c.json({ results, provider: query['provider'] ?? answererOf(path, options) });
     });
 }
 

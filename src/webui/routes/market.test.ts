@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest';
-import { marketDataSchema } from '#src/core/config-sections.ts';
 import { createMarketDataClient } from '#src/domain/market-data/clients/market-data-client.ts';
 import { routeClient } from '#test/route-client.ts';
 import { createMarketRoutes } from './market.ts';
-
-const config = { marketData: marketDataSchema.parse({ providers: { equity: 'main' } }) };
 
 const execute = async (provider: string, model: string, { symbol }: Readonly<Record<string, unknown>>) =>
   symbol === 'BAD'
@@ -12,7 +9,7 @@ const execute = async (provider: string, model: string, { symbol }: Readonly<Rec
     : Array.from({ length: 150 }, (_, id) => ({ provider, model, symbol: `S${id}` }));
 
 const client = <A extends 'equity' | 'crypto' | 'currency'>(area: A) =>
-  createMarketDataClient(area, { executor: { execute }, credentials: {}, defaultProvider: 'main' });
+  createMarketDataClient(area, { executor: { execute, suppliersOf: () => [] }, credentials: {}, defaultProvider: 'main' });
 
 function market() {
   const equityClient = client('equity');
@@ -24,7 +21,7 @@ function market() {
     currencyClient: client('currency'),
   };
   const reference = { rotation: async () => ({ meta: { provider: 'main', asOf: '2030-01-02' } }) };
-  return routeClient(createMarketRoutes({ config, marketSearch, equityClient, reference }));
+  return routeClient(createMarketRoutes({ marketSearch, equityClient, reference }));
 }
 
 test.for([

@@ -1,19 +1,17 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { Hono } from 'hono';
-import type { ConfigSections } from '../../core/config-sections.ts';
 import { HttpError } from '../../core/http-error.ts';
-import type { MarketDataClient } from '../../domain/market-data/clients/market-data-client.ts';
+import type { MarketDataClient, MethodName } from '../../domain/market-data/clients/market-data-client.ts';
 import type { ReferenceBoardService } from '../../domain/market-data/reference/reference-data.ts';
 import { aggregateSymbolSearch, type MarketSearch } from '../../domain/market-data/symbol-search/symbol-search.ts';
 
 interface MarketRouteOptions {
-  config: Pick<ConfigSections, 'marketData'>;
   marketSearch: MarketSearch;
   equityClient: MarketDataClient<'equity'>;
   reference: Pick<ReferenceBoardService, 'rotation'>;
 }
 
-const EQUITY_ENDPOINTS = new Map<string, keyof MarketDataClient<'equity'>>([
+const EQUITY_ENDPOINTS = new Map<string, MethodName<'equity'>>([
   ['profile', 'getProfile'],
   ['metrics', 'getKeyMetrics'],
   ['ratios', 'getFinancialRatios'],
@@ -22,7 +20,7 @@ const EQUITY_ENDPOINTS = new Map<string, keyof MarketDataClient<'equity'>>([
   ['cash', 'getCashFlow'],
 ]);
 
-export const createMarketRoutes = ({ config, marketSearch, equityClient, reference }: MarketRouteOptions) =>
+export const createMarketRoutes = ({ marketSearch, equityClient, reference }: MarketRouteOptions) =>
   new Hono()
     .get('/search', async (c) => {
       const limit = Number(c.req.query('limit')) || 20;
@@ -40,7 +38,7 @@ export const createMarketRoutes = ({ config, marketSearch, equityClient, referen
       const symbol = c.req.query('symbol');
       if (!symbol) throw new HttpError(400, 'symbol is required');
       try {
-        return c.json({ results: await equityClient[method]({ symbol }), provider: config.marketData.providers.equity });
+        return c.json({ results: await equityClient[method]({ symbol }), provider: equityClient.providerOf(method) });
       } catch (error) {
         throw new HttpError(502, errorMessage(error));
       }

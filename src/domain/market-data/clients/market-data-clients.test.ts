@@ -1,4 +1,4 @@
-import type { MarketDataExecutor } from '@corvask/mercalto/executor.ts';
+import { createExecutor, type MarketDataExecutor } from '@corvask/mercalto/executor.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { peerFetch } from '@corvask/testing/peer-fetch.ts';
 import { expect, test } from 'vitest';
@@ -9,7 +9,7 @@ import { createCurrencyRates } from './currency-rates.ts';
 import { runQuery } from './market-data-client.ts';
 import { createMarketDataClients } from './market-data-clients.ts';
 
-function recorded(config: object = {}) {
+function recorded(config: object = {}, suppliersOf: MarketDataExecutor['suppliersOf'] = () => []) {
   const calls: unknown[][] = [];
   const executor: MarketDataExecutor = {
     execute: async (...call) => {
@@ -18,7 +18,7 @@ function recorded(config: object = {}) {
     },
     listProviders: () => [],
     missingKey: () => undefined,
-    suppliersOf: () => [],
+    suppliersOf,
   };
   return { clients: createMarketDataClients(executor, marketDataSchema.parse(config)), executor, calls };
 }
@@ -39,6 +39,17 @@ test('each method runs the query of its route, with the provider of its area or 
     ['federal_reserve', 'BlsSearch', {}],
     ['yfinance', 'CurrencySnapshots', {}],
   ]);
+});
+
+test.for(['twse', 'eastmoney'])('what %s lacks as the first source of shares comes from the next that has it', async (equity) => {
+  const { suppliersOf } = createExecutor({ fetch });
+  const { clients, calls } = recorded({ providers: { equity } }, suppliersOf);
+  await clients.equity.getGainers();
+  await clients.etf.getInfo({ symbol: 'A' });
+  await clients.equity.getHistorical({ symbol: 'A' });
+  await clients.equity.getGainers({ provider: equity }); // who names one wants no other
+  expect(calls.map(([provider]) => provider)).toEqual(['yfinance', 'yfinance', equity, equity]);
+  expect([clients.equity.providerOf('getGainers'), clients.equity.providerOf('getHistorical')]).toEqual(['yfinance', equity]);
 });
 
 test('an unknown route or an empty provider fails before anybody is asked', async () => {

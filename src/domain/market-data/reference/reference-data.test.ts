@@ -21,7 +21,7 @@ function boards(answer: Answer, hubBoard: HubBoard = async () => null) {
     { execute, listProviders: () => [], missingKey: () => undefined, suppliersOf: () => [] },
     marketDataSchema.parse({}),
   );
-  return { reference: createReferenceData({ clients, equityProvider: 'main', hubBoard, clock }), clock, calls };
+  return { reference: createReferenceData({ clients, hubBoard, clock }), clock, calls };
 }
 const down: Answer = (model) => Promise.reject(new Error(`${model} is down`));
 const asOf = '2030-03-01T12:00:00.000Z';
@@ -77,7 +77,7 @@ test('movers: a list that fails is empty, and when all fail the last good board 
     gainers: rows.slice(0, 25),
     losers: [],
     errors: { losers: expect.any(String) },
-    meta: { provider: 'main', origin: 'local' },
+    meta: { provider: 'yfinance', origin: 'local' },
   });
   failing = ['all'];
   await clock.advance(60_000);
@@ -248,7 +248,7 @@ test('fed: what answers is shown, in dollars', async () => {
 
 test('the rotation of sectors is made here when the hub has none', async () => {
   const { reference } = boards(() => [{ date: '2030-02-28', close: 1 }]);
-  const meta = { provider: 'main', asOf: '2030-02-28', origin: 'local' };
+  const meta = { provider: 'yfinance', asOf: '2030-02-28', origin: 'local' };
   expect(await reference.rotation()).toMatchObject({ sectors: { length: 11 }, meta });
   const finished = { meta: { ...meta, origin: 'hub' } } as const;
   expect(await boards(down, async (name) => (name === 'rotation' ? finished : null)).reference.rotation()).toBe(finished);

@@ -16,7 +16,6 @@ import { settleAll, type SettledCalls } from './settled-calls.ts';
 export interface ReferenceDataOptions {
   /** The equity client with the hub's calendars. */
   clients: Pick<MarketDataClients, 'equity' | 'economy' | 'derivatives' | 'index'>;
-  equityProvider: string;
   hubBoard: HubBoard;
   clock?: Pick<Clock, 'now'>;
 }
@@ -29,21 +28,21 @@ export const keyedBoards = { calendar: 'fmp', macro: 'federal_reserve' } as cons
 const minute = 60_000;
 const CALENDAR_DAYS = 14;
 
-export function createReferenceData({ clients, equityProvider, hubBoard, clock = systemClock }: ReferenceDataOptions) {
+export function createReferenceData({ clients, hubBoard, clock = systemClock }: ReferenceDataOptions) {
   const { equity, economy, derivatives, index } = clients;
   const fetchBoard = async (name: string, fetchLocal: (now: number) => Promise<ReferenceBoard>) =>
     (await hubBoard(name)) ?? markLocal(await fetchLocal(clock.now()));
   const board = (name: string, minutes: number, fetchLocal: (now: number) => Promise<ReferenceBoard>) =>
     cachedBoard(minutes * minute, () => fetchBoard(name, fetchLocal), clock);
 
-  const movers = board('movers', 1, (now) => fetchMovers(equity, equityProvider, now));
+  const movers = board('movers', 1, (now) => fetchMovers(equity, now));
   const calendar = board('calendar', 30, (now) => uncachedCalendar(equity, CALENDAR_DAYS, now));
   return {
     /** Without any answer and without an earlier board, an empty one: the next caller tries again. */
     movers: () =>
       movers().catch((error: unknown) => {
         const errors = Object.fromEntries(listNames.map((name) => [name, errorMessage(error)]));
-        return markLocal(moversBoard({ answers: {}, errors }, equityProvider, clock.now()));
+        return markLocal(moversBoard({ answers: {}, errors }, equity, clock.now()));
       }),
     /** Another number of days than the usual 14 is fetched anew each time. */
     calendar: ({ days }: { days?: number | undefined } = {}) =>
@@ -58,7 +57,7 @@ export function createReferenceData({ clients, equityProvider, hubBoard, clock =
     rotation: () =>
       fetchBoard('rotation', async (now) => {
         const rotation = await fetchSectorRotation(equity, now);
-        return { ...rotation, meta: { provider: equityProvider, asOf: rotation.asOf } };
+        return { ...rotation, meta: { provider: equity.providerOf('getHistorical'), asOf: rotation.asOf } };
       }),
   };
 }
@@ -76,15 +75,15 @@ type ListName = keyof typeof lists;
 const listNames = Object.keys(lists) as ListName[];
 const MOVERS_LIMIT = 25;
 
-async function fetchMovers(equity: MarketDataClient<'equity'>, provider: string, now: number): Promise<ReferenceBoard> {
-  return moversBoard(await settleAll(listNames.map((name) => [name, equity[lists[name]]()] as const)), provider, now);
+async function fetchMovers(equity: MarketDataClient<'equity'>, now: number): Promise<ReferenceBoard> {
+  return moversBoard(await settleAll(listNames.map((name) => [name, equity[lists[name]]()] as const)), equity, now);
 }
 
 /** An empty list may be a failure: then `errors` tells of it. */
-const moversBoard = ({ answers, ...errors }: SettledCalls<ListName>, provider: string, now: number): ReferenceBoard => ({
+const moversBoard = ({ answers, ...errors }: SettledCalls<ListName>, equity: MarketDataClient<'equity'>, now: number): ReferenceBoard => ({
   ...Object.fromEntries(listNames.map((name) => [name, (answers[name] ?? []).slice(0, MOVERS_LIMIT)])),
   ...errors,
-  meta: { provider, asOf: new Date(now).toISOString() },
+  meta: { provider: equity.providerOf('getGainers'), asOf: new Date(now).toISOString() },
 });
 
 async function uncachedCalendar(equity: MarketDataClient<'equity'>, days: number, now: number): Promise<ReferenceBoard> {
