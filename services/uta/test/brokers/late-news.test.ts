@@ -216,6 +216,8 @@ const sell = { ...buy, action: 'SELL' };
 
 interface TradeCase {
   what: string;
+  /** So many shares have come from elsewhere. */
+  came?: number;
   /** Orders of a minute ago; the last one waits. */
   earlier?: (typeof buy)[];
   trade: (opened: Awaited<ReturnType<typeof openAlpacaAccount>>, waitingId: string) => unknown;
@@ -228,6 +230,14 @@ interface TradeCase {
 const tradeCases: TradeCase[] = [
   { what: 'a first purchase', trade: ({ account }) => account.stagePlaceOrder(buy), lateMs: 2000, held: ['long 10'] },
   { what: 'a short sale', trade: ({ account }) => account.stagePlaceOrder(sell), lateMs: 2000, held: ['short 10'] },
+  { what: 'the sale of all that has come from elsewhere', came: 10, trade: ({ account }) => account.stagePlaceOrder(sell), held: [] },
+  {
+    what: 'the same while the list is late',
+    came: 13,
+    trade: ({ account }) => account.stagePlaceOrder(sell),
+    lateMs: 2000,
+    held: ['long 3'],
+  },
   {
     what: 'a sale that is bought back',
     earlier: [buy],
@@ -265,13 +275,15 @@ const tradeCases: TradeCase[] = [
 
 test.for(tradeCases.flatMap((one) => [true, false].map((isCounted) => ({ ...one, isCounted }))))(
   '$what is recorded with what is held then, and waits for the list only while that is late; positions are counted: $isCounted',
-  async ({ earlier = [], trade, lateMs = 0, held, maxMs = lateMs + 500, isCounted }) => {
+  async ({ came, earlier = [], trade, lateMs = 0, held, maxMs = lateMs + 500, isCounted }) => {
     await using opened = await openAlpacaAccount({ cash: '100000' });
-    const { account, clock, push } = opened;
+    const { account, alpaca, clock, push } = opened;
     if (isCounted) await account.reader.getPositions();
+    if (came) alpaca.positions.set('AAPL', { qty: new Decimal(came), average: new Decimal(100) });
     for (const order of earlier) account.stagePlaceOrder(order);
     const orderId = earlier.length > 0 ? (await push()).submitted.at(-1)?.orderId : undefined;
     await pause(minute, clock);
+    if (isCounted) await account.reader.getPositions();
     const { broker } = account;
     const [getPositions, before, startedAt] = [broker.getPositions.bind(broker), await broker.getPositions(), clock.elapsed()];
     broker.getPositions = async () => (clock.elapsed() < startedAt + lateMs ? before : getPositions());

@@ -189,6 +189,7 @@ test.for(['drop', 503] as const)('a question that goes on failing with %s before
 test('a clock that is wrong refuses one order and is right for the next', async () => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;
+  await account.reader.getPositions(); // the clock has gone wrong since
   okx.setAhead(90_000);
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toBe('Timestamp request expired');

@@ -37,6 +37,9 @@ const maxChanges = 3;
 /** Options are assigned when a week ends, and read of when the next one begins. */
 const changesToldMs = 3 * dayMs;
 
+const zero = new Decimal(0);
+const isBetween = (size: Decimal, sizes: readonly Decimal[]): boolean => size.gte(Decimal.min(...sizes)) && size.lte(Decimal.max(...sizes));
+
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
   protected readonly history: LedgerHistory;
@@ -99,31 +102,42 @@ export class LedgerReader {
 
   /**
    * Whether a list of positions shows what was held before a trade of the last moments: a sale would sell the same once more. The ledger may not have
-   * heard yet of what `orders` have filled. Where it counts no positions, as in the first minutes of an account, the size that was held `before` tells.
+   * heard yet of what `orders` have filled. What it can't account for, such as shares that have come from elsewhere, shows in what was held `before`.
    */
   isListBehind(
     contract: Partial<Contract>,
     positions: readonly Position[],
-    { orders, before = [] }: { orders: readonly AnyOpenOrder[]; before?: readonly Position[] | undefined },
+    { orders, before }: { orders: readonly AnyOpenOrder[]; before?: readonly Position[] | undefined },
   ): boolean {
     const holding = holdingKey(contract);
-    const isSame = (one: { contract: Partial<Contract> }) => holdingKey(one.contract) === holding;
-    const changeBy = (one: AnyOpenOrder) => signed(one.order.action, this.orders.uncountedFill(one).quantity);
-    const uncounted = orders.filter(isSame).map(changeBy);
     const listed = sizeIn(positions, holding);
     if (!this.positionBook.isOpen || !isCounted({ contract })) {
-      return !Decimal.sum(0, ...uncounted).isZero() && listed.eq(sizeIn(before, holding));
+      const changes = orders.filter((one) => holdingKey(one.contract) === holding).map((one) => this.#uncountedChange(one));
+      return !Decimal.sum(0, ...changes).isZero() && listed.eq(sizeIn(before ?? [], holding));
     }
+    const [sizesBefore, sizes] = [this.#recentSizes(holding, []), this.#recentSizes(holding, orders)];
+    const heldBefore = before && sizeIn(before, holding);
+    const unbooked = heldBefore && !isBetween(heldBefore, sizesBefore) ? heldBefore.sub(sizesBefore[0]!) : zero;
+    const possible = [listed, listed.sub(unbooked)]; // an order may turn out to have made the difference
+    return !possible.some((size) => size.eq(sizes[0]!)) && possible.some((size) => isBetween(size, sizes));
+  }
+
+  /** What the ledger can account for with these orders and those that wait, and before that the sizes of the last moments, newest first. */
+  #recentSizes(holding: string, orders: readonly AnyOpenOrder[]): Decimal[] {
+    const isSame = (one: { contract: Partial<Contract> }) => holdingKey(one.contract) === holding;
     const toldIds = new Set(orders.map(({ orderId }) => orderId));
-    const waiting = this.partlyFilledOrders.filter((one) => isSame(one) && this.orders.find(one.orderId) && !toldIds.has(one.orderId));
+    const waiting = this.partlyFilledOrders.filter((one) => this.orders.find(one.orderId) && !toldIds.has(one.orderId));
     const { list } = this.history.ledgerOrders.fills;
     const since = new Date(this.clock.now() - maxLagMs).toISOString();
     const recent = list.slice(list.findLastIndex(({ timestamp }) => timestamp < since) + 1).filter((fill) => fill.order && isSame(fill));
-    const unheard = [...waiting.map(changeBy), ...uncounted];
+    const unheard = [...waiting, ...orders].filter(isSame).map((one) => this.#uncountedChange(one));
     const changes = [...recent.map((fill) => signed(fill.side, fill.quantity)), ...unheard].toReversed();
     let size = Decimal.sum(this.positionBook.sizeOf(holding), ...unheard);
-    const sizes = [size, ...changes.map((one) => (size = size.sub(one)))];
-    return !listed.eq(sizes[0]!) && listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
+    return [size, ...changes.map((one) => (size = size.sub(one)))];
+  }
+
+  #uncountedChange(order: AnyOpenOrder): Decimal {
+    return signed(order.order.action, this.orders.uncountedFill(order).quantity);
   }
 
   /** A position as the ledger has told of it last. */

@@ -508,14 +508,16 @@ export class TradingGit extends LedgerReader {
 
   /**
    * Which orders protect a position depends on its side. That is asked where orders are replaced for one that wasn't told before: it may have been
-   * opened elsewhere.
+   * opened elsewhere. Before the broker has told anything, it isn't known either what a sale leaves.
    */
   async #positionsBefore(operations: readonly Operation[]): Promise<readonly Position[]> {
     const last = this.#lastPositions;
-    const isReplacing =
-      operations.some((one) => one.action === 'cancelOrder' || (one.action === 'modifyOrder' && one.changes.totalQuantity)) &&
-      operations.some((one) => 'contract' in one && !positionOf(last, one.contract));
-    return (isReplacing && (await resultIfWithin(this.#config.readPositions(), maxStateBeforeMs, this.clock))) || last;
+    const isReplacing = operations.some(
+      (one) => one.action === 'cancelOrder' || (one.action === 'modifyOrder' && one.changes.totalQuantity),
+    );
+    const isFirst = this.#config.lastPositions !== undefined && this.#config.lastPositions() === undefined;
+    const isUnknown = (isReplacing || isFirst) && operations.some((one) => 'contract' in one && !positionOf(last, one.contract));
+    return (isUnknown && (await resultIfWithin(this.#config.readPositions(), maxStateBeforeMs, this.clock))) || last;
   }
 
   protected override get partlyFilledOrders(): readonly OpenOrder[] {
