@@ -25,12 +25,12 @@ const namedSymbols = new Map([
 const findSymbol = async (text: string, assetClass = 'equity') => namedSymbols.get(`${assetClass} ${text}`) ?? { symbol: text };
 
 /** The tools and the routes over a bar service that has the closes 1 to `count`, a day each, and remembers what it was asked. */
-function market({ candidates = [] as BarCandidate[], count = 60, behind = 0 } = {}) {
+function market({ candidates = [] as BarCandidate[], failure = undefined as Error | undefined, count = 60, behind = 0 } = {}) {
   const asked: unknown[] = [];
   const barService: BarService = {
     async searchBarSources(...call) {
       asked.push(call);
-      return candidates;
+      return { candidates, ...(failure && { failure }) };
     },
     async getBars(ref, window) {
       asked.push([ref, window]);
@@ -240,6 +240,9 @@ test('what cannot be looked at or simulated is told in a sentence', async () => 
   const { call, asked } = market({ candidates: [candidate('paper|AAPL', 'simulated')] });
   const none = { error: expect.stringMatching(/^Only simulated accounts answered for "bitcoin", and their prices are made up/) };
   expect(await call('marketSnapshot', { query: 'bitcoin' })).toEqual(none);
+  const offline = market({ candidates: [candidate('paper|AAPL', 'simulated')], failure: new Error('cannot reach v') });
+  expect(await offline.call('marketSnapshot', { query: 'AAPL' })).toEqual({ error: expect.stringMatching(/made up\. cannot reach v$/) });
+  expect(await offline.call('searchBars', { query: 'AAPL' })).toMatchObject({ count: 1, error: 'cannot reach v' });
   expect(await call('marketSnapshot', {})).toEqual({ error: 'Pass either query (a symbol) or barId.' });
   const entry = { barId: 'a|X', entryDate: '2024-01-02' };
   expect(await call('simulate', { ...entry, exitRule: 'stop' })).toEqual({ error: 'exitRule "stop" needs exitPct (a percent).' });

@@ -1,3 +1,4 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
 import { defineTool } from '../core/tool-center.ts';
 import { runScript } from '../domain/analysis/quant/run-script.ts';
@@ -79,8 +80,8 @@ export const createQuantTools = ({ barService }: { barService: BarService }) => 
       })
       .meta({ examples: [{ query: 'AAPL' }] }),
     execute: async ({ query, limit }) => {
-      const candidates = await barService.searchBarSources(query, limit === undefined ? undefined : { limit });
-      return { candidates, count: candidates.length };
+      const { candidates, failure } = await barService.searchBarSources(query, limit === undefined ? undefined : { limit });
+      return { candidates, count: candidates.length, ...(failure && { error: errorMessage(failure) }) };
     },
   }),
 

@@ -45,6 +45,20 @@ browserTest('why one search has failed is not said of the next, which is still u
   expect(await results.textContent()).toBe('');
 });
 
+browserTest('a search names the source of prices that is silent, also beside a paper account', async () => {
+  await using world = await outsideWorld(() => {
+    throw new Error('down');
+  });
+  await using owner = await openInterface({ env: world.env });
+  await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' });
+  const page = await owner.open('/market?search=AAPL');
+  const silent = /^Yahoo Finance does not answer/;
+  await page.getByRole('region', { name: 'Found' }).getByText(silent).waitFor();
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('AAPL');
+  await page.getByRole('dialog').getByText(silent).waitFor();
+});
+
 /** How much of what was seen has moved by itself. */
 const movedOn = (page: Page) =>
   page.evaluate<number>(`new Promise((done) => {

@@ -1,4 +1,5 @@
 import type { BarCandidate } from '../../src/domain/market-data/bars/bar.ts';
+import { isSimulated } from '../../src/domain/market-data/bars/bar-capability.ts';
 import { get } from './api.ts';
 
 /** The instruments whose prices some source tells. Made-up prices are no market. */
@@ -6,7 +7,7 @@ export const searchQuery = (text: string) => ({
   queryKey: ['bar-sources', text],
   async queryFn() {
     const answer = await get<{ candidates: BarCandidate[]; error?: string }>(`/bars/search?${new URLSearchParams({ query: text })}`);
-    return { ...answer, candidates: answer.candidates.filter(({ barCapability }) => barCapability !== 'simulated') };
+    return { ...answer, candidates: answer.candidates.filter((one) => !isSimulated(one)) };
   },
   refetchInterval: false as const,
 });

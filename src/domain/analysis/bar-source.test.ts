@@ -236,7 +236,7 @@ test('the search on the page lists first what a name means', async () => {
   await using home = await tempHome();
   await using market = await namedMarket(home.root, ['ibkr']);
   const first = async (query: string) => {
-    const [best] = await market.barService.searchBarSources(query);
+    const [best] = (await market.barService.searchBarSources(query)).candidates;
     return `${best?.sourceId} ${market.symbolOf(best?.barId ?? '')}`;
   };
   expect([await first('siemens'), await first('roche'), await first('nvidia')]).toEqual(['ibkr SIE.DE', 'ibkr ROG.SW', 'ibkr NVDA']);

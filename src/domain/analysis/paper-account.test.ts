@@ -24,8 +24,8 @@ test('the made-up prices of a paper account never pass for those of the market',
     log: console,
   });
 
-  const found = await barService.searchBarSources('aapl');
-  expect(found.map(({ barId, barCapability }) => [barId, barCapability])).toEqual([
+  const { candidates } = await barService.searchBarSources('aapl');
+  expect(candidates.map(({ barId, barCapability }) => [barId, barCapability])).toEqual([
     ['live|AAPL', 'realtime'],
     ['paper|AAPL', 'simulated'],
   ]);

@@ -8,12 +8,9 @@ export const createBarsRoutes = ({ barService }: { barService: BarService }) =>
     .get('/search', async (c) => {
       const query = (c.req.query('query') ?? '').trim();
       const limit = Number(c.req.query('limit') ?? 20);
-      try {
-        const candidates = query === '' ? [] : await barService.searchBarSources(query, { limit });
-        return c.json({ candidates, count: candidates.length });
-      } catch (error) {
-        return c.json({ candidates: [], count: 0, error: errorMessage(error) });
-      }
+      if (query === '') return c.json({ candidates: [], count: 0 });
+      const { candidates, failure } = await barService.searchBarSources(query, { limit });
+      return c.json({ candidates, count: candidates.length, ...(failure && { error: errorMessage(failure) }) });
     })
     .get('/', async (c) => {
       const { barId, symbol, assetClass, interval = '1d', count, start, end, asOf } = c.req.query();

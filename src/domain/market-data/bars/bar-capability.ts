@@ -4,8 +4,8 @@ const FRESHNESS_RANK = new Map(Object.entries({ realtime: 0, iex: 1, subscriptio
 /** Lower is fresher. Made-up prices come last. */
 export const capabilityRank = (capability: string | undefined): number => FRESHNESS_RANK.get(capability ?? '') ?? 5;
 
-/** The capability of paper accounts: made-up prices, which must not be taken for the market's. */
-export const SIMULATED_CAPABILITY = 'simulated';
+/** The prices of paper accounts are made up, and must not be taken for the market's. */
+export const isSimulated = ({ barCapability }: { barCapability?: string }): boolean => barCapability === 'simulated';
 
 const delayedVendors = new Set(['yfinance', 'fmp', 'eastmoney', 'twse']);
 export const vendorCapability = (provider: string): string | undefined => (delayedVendors.has(provider) ? 'delayed' : undefined);

@@ -315,7 +315,7 @@ describe('a search', () => {
   };
 
   test('puts the best match first, then derivatives last, then the freshest; made-up prices come last', async () => {
-    const found = await service(needs).searchBarSources(' aapl ');
+    const { candidates: found } = await service(needs).searchBarSources(' aapl ');
     expect(found.map(({ barId, assetClass, barCapability }) => [barId, assetClass, barCapability])).toEqual([
       ['live|AAPL', 'equity', 'realtime'],
       ['yfinance|AAPL', 'equity', 'delayed'],
@@ -334,15 +334,20 @@ describe('a search', () => {
     [2.9, 2],
     [NaN, 6],
     [undefined, 6],
-  ])('for %s gives %i', async ([limit, count]) => expect(await service(needs).searchBarSources('aapl', { limit })).toHaveLength(count!));
+  ])('for %s gives %i', async ([limit, count]) =>
+    expect((await service(needs).searchBarSources('aapl', { limit })).candidates).toHaveLength(count!),
+  );
 
-  test('goes on without what fails', async () => {
-    expect(await service({ ...needs, searchSymbols: fails }).searchBarSources('aapl')).toHaveLength(4);
-    const without = { ...needs.utaManager, getBarCapabilities: fails };
-    expect(await service({ ...needs, utaManager: without }).searchBarSources('aapl')).toHaveLength(3);
-    for (const searchSymbols of [fails, async () => []]) {
-      const nobody = service({ searchSymbols, utaManager: { ...without, searchContracts: fails } });
-      await expect(nobody.searchBarSources('aapl')).rejects.toThrow();
-    }
+  const paper = { ...needs.utaManager, searchContracts: async () => [contract('sim|AAPL', 'AAPL')] };
+  const noAccounts = { ...needs.utaManager, getBarCapabilities: fails, searchContracts: fails };
+  test.for<[what: string, changed: Partial<typeof needs>, count: number, isTold: boolean]>([
+    ['the vendors', { searchSymbols: fails }, 4, false],
+    ['the accounts', { utaManager: noAccounts }, 3, false],
+    ['the vendors beside a paper account', { searchSymbols: fails, utaManager: paper }, 1, true],
+    ['the accounts where vendors know nothing', { searchSymbols: async () => [], utaManager: noAccounts }, 0, true],
+    ['everything', { searchSymbols: fails, utaManager: noAccounts }, 0, true],
+  ])('goes on without %s', async ([, changed, count, isTold]) => {
+    const { candidates, failure } = await service({ ...needs, ...changed }).searchBarSources('aapl');
+    expect([candidates.length, failure !== undefined]).toEqual([count, isTold]);
   });
 });

@@ -93,10 +93,16 @@ export interface BarCandidate {
   barCapability?: string;
 }
 
+export interface BarSearch {
+  /** Best match first. */
+  candidates: BarCandidate[];
+  /** Why a source could not be asked, where no other one has prices of the market. */
+  failure?: Error;
+}
+
 /** The one way to price bars. It keeps nothing between calls and never takes another source than the one asked for. */
 export interface BarService {
-  /** Best match first. A source that fails is left out; without any other, the vendors' failure is thrown. */
-  searchBarSources(query: string, options?: { limit?: number | undefined }): Promise<BarCandidate[]>;
+  searchBarSources(query: string, options?: { limit?: number | undefined }): Promise<BarSearch>;
   /** Throws an error whose message the caller may show, or the source's own error. */
   getBars(ref: BarRef, window: BarWindow): Promise<BarSeries>;
 }
