@@ -79,7 +79,7 @@ export async function manualAgents(files: Record<string, unknown> = {}) {
       requests.push(request);
       return launches.admit(request);
     });
-    if (words !== undefined) await ownerWords.beginTurn(words.resumeId, words);
+    if (words !== undefined) await ownerWords.beginTurn(words);
     const { workspace, adapter, trigger, inquiry, conversation, timeoutMs } = request;
     const { resumeId } = await resumeRegistry.ensure({ resumeId: request.resumeId, wsId: workspace.id, agent: adapter.id });
     const target = { workspaceId: workspace.id, resumeId, agent: adapter.id };

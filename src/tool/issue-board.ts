@@ -14,6 +14,7 @@ import { ISSUE_PRIORITIES, type IssuePriority, type IssueStatus } from '../works
 import { readOneIssue } from '../workspaces/issues/workspace-issues.ts';
 import { turnAnswer, waitForTurns } from './conversations.ts';
 import { failedIssueRuns } from './failed-issue-runs.ts';
+import { callingSession } from './tool-origin.ts';
 import { issuesNamed } from './workspace-names.ts';
 import type { WorkspaceToolContext } from './workspace-tool-context.ts';
 import { ToolRefusal, workspaceTool } from './workspace-tool.ts';
@@ -242,7 +243,8 @@ async function runIssue(
   context: WorkspaceToolContext,
   { signal, maxWaitMs = Infinity }: ToolCallOptions,
 ): Promise<object> {
-  const { service, origin } = context;
+  const { service, workspaceId } = context;
+  const caller = callingSession(context);
   const found = await issuesNamed(id, wsId, context);
   const [issue, ...more] = found;
   if (issue === undefined) throw new ToolRefusal('Issue not found. Those whose file cannot be read are `invalid` in nerith issue list.');
@@ -251,10 +253,10 @@ async function runIssue(
     throw new ToolRefusal('Issue name is ambiguous; specify --ws-id', { candidates });
   }
   const start = () =>
-    service.startIssueRun(issue.wsId, issue.id, runId, origin?.resumeId).catch((error: unknown) => {
+    service.startIssueRun(issue.wsId, issue.id, caller ?? { kind: 'workspace', workspaceId }, runId).catch((error: unknown) => {
       throw new ToolRefusal(errorMessage(error), { code: errorCode(error) });
     });
-  const command = [origin?.resumeId ?? context.workspaceId, issue.wsId, issue.id, runId];
+  const command = [caller?.resumeId ?? workspaceId, issue.wsId, issue.id, runId];
   using run = await service.unheardTurns.startOnce(command, signal, start);
   const { taskId } = run.turn;
   const started = { workspaceId: issue.wsId, issueId: issue.id };

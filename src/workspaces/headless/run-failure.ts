@@ -35,6 +35,9 @@ export const mayHaveActed = (task: HeadlessOutcome & Pick<HeadlessCompletion, 'o
 export const wasIdle = ({ status, output }: Pick<HeadlessOutcome, 'status'> & Pick<HeadlessCompletion, 'output'>): boolean =>
   status === 'done' && output?.blockCount === 0 && !output.hasAssistantReply;
 
+/** Whether an agent has done what it was asked for, as far as its end tells. */
+export const endedWell = (task: Parameters<typeof wasIdle>[0]): boolean => task.status === 'done' && !wasIdle(task);
+
 /** Why a run failed or was interrupted, in one short text without keys; undefined for any other status. */
 export function headlessFailureSummary(outcome: HeadlessOutcome): string | undefined {
   if (outcome.status !== 'failed' && outcome.status !== 'interrupted') return undefined;

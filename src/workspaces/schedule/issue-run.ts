@@ -13,12 +13,12 @@ import { selectionOf, type SessionRuntimeSelection } from '../launch/session-run
 import type { WorkspaceMeta } from '../lifecycle/workspace-registry.ts';
 import type { HeadlessRun } from '../service/headless-runs.ts';
 
-/** The cause of a run. */
+/** The cause of a run. Without a `source`, it is the owner who has asked for it. */
 export type IssueFire =
   /** `scannedAt` is the scan that found the Issue due by its schedule, `when`. */
   | { kind: 'schedule'; scannedAt: number; when: IssueWhen }
-  | { kind: 'manual'; /** The Session that asked for it. */ resumeId?: string | undefined }
-  | { kind: 'retry'; taskId: string; resumeId?: string | undefined }
+  | { kind: 'manual'; source?: ConversationSource | undefined }
+  | { kind: 'retry'; taskId: string; source?: ConversationSource | undefined }
   /** A comment that is to be answered. */
   | { kind: 'comment'; commentId: string; prompt: string; source?: ConversationSource | undefined };
 
@@ -86,23 +86,19 @@ export function issueRunRequest({
     selection: selectionOf(issue),
     createdBy: resumeId === undefined ? birthOf(issue, workspaceId, fire) : undefined,
   };
-  const origin = { kind: fire.kind === 'schedule' ? 'schedule' : 'issue', entry: entries[fire.kind], workspaceId, issueId } as const;
-  if (fire.kind === 'comment') {
-    const { source } = fire;
-    return {
-      ...common,
-      origin: { ...origin, ...(source?.kind === 'session' && { resumeId: source.resumeId }) },
-      ...commentRecords(common, { workspaceId, issueId, fire }),
-    };
-  }
-  const by = fire.kind === 'schedule' ? undefined : fire.resumeId;
+  const source = fire.kind === 'schedule' ? undefined : fire.source;
+  // A program of which only the workspace is known is not taken for the owner.
+  const kind = fire.kind === 'schedule' ? 'schedule' : source?.kind === 'workspace' ? 'system' : 'issue';
+  const by = source?.kind === 'session' && { resumeId: source.resumeId };
+  const origin = { kind, entry: entries[fire.kind], workspaceId, issueId, ...by } as const;
+  if (fire.kind === 'comment') return { ...common, origin, ...commentRecords(common, { workspaceId, issueId, fire }) };
   const firstCause =
     fire.kind === 'retry' && earlierRun?.status !== 'done' && earlierRun?.trigger?.fire === 'manual' ? 'manual' : fire.kind;
   return {
     ...common,
     when: issue.when,
     dueAt,
-    origin: { ...origin, ...(by !== undefined && { resumeId: by }), ...(connectorId && { connectorId }) },
+    origin: { ...origin, ...(connectorId && { connectorId }) },
     trigger: {
       kind: 'issue',
       fire: firstCause,

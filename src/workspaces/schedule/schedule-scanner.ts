@@ -365,10 +365,13 @@ export class ScheduleScanner {
   async runIssueNow(
     workspaceId: string,
     issueId: string,
-    { retryOfTaskId, resumeId }: { retryOfTaskId?: string | undefined; /** The Session that asks. */ resumeId?: string | undefined } = {},
+    {
+      retryOfTaskId,
+      source,
+    }: { retryOfTaskId?: string | undefined; /** The owner by default. */ source?: ConversationSource | undefined } = {},
   ): Promise<Pick<StartedRun, 'taskId'>> {
     const workspace = await this.findRunnable(workspaceId, issueId);
-    const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual', resumeId } : { kind: 'retry', taskId: retryOfTaskId, resumeId };
+    const fire: IssueFire = retryOfTaskId === undefined ? { kind: 'manual', source } : { kind: 'retry', taskId: retryOfTaskId, source };
     const { taskId } = await this.#dispatchIssue(workspace, issueId, fire);
     return { taskId };
   }

@@ -159,7 +159,7 @@ test.for<[end: string, act: (service: Rested) => Promise<unknown>, told: string[
   await service.open();
   await service.prompt(record.id, 'No, keep it');
   await act(service);
-  expect((await ownerWords.beginTurn(record.resumeId, undefined)).map(({ text }) => text)).toEqual(told);
+  expect(ownerWords.unheardBy(record.resumeId).map(({ text }) => text)).toEqual(told);
 });
 
 type Rested = Awaited<ReturnType<typeof rested>>;

@@ -163,6 +163,18 @@ test.for([
   },
 );
 
+test('a comment that was refused reaches the next run together with what its owner has said elsewhere since', async () => {
+  await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', `${settings}\nassignee: "@new-each-run"`) });
+  const { ownerWords } = it.service;
+  await it.runOnce('a');
+  await appendIssueComment(it.home.path('desk'), 'a', 'human', 'Not this week.', { delivery: { state: 'failed', error: 'busy' } });
+  await setTimeout(5);
+  for (const text of ['Do it after all.', 'Thanks.'])
+    await ownerWords.noteHeard([await ownerWords.keepTyped({ workspaceId: 'lab', resumeId: 'resume-eve' }, text)]);
+  expect((await it.runOnce('a')).prompt).toMatch(/> .*Not this week\..*> Do it after all\..*> Thanks\./s);
+  expect((await it.runOnce('a')).prompt).toMatch(/exit$/);
+});
+
 test('what the owner answers to a report is read before the next run is made, and reaches that also where its agent is not free', async () => {
   const often = 'title: T\nwhen: { kind: every, every: 1s }\nagent: pi\nassignee: "@new-each-run"';
   await using it = await scheduled({ a: issue('echo session: n-1; echo Bought; exit', often) });
@@ -260,6 +272,10 @@ test('what the owner has told the agent of a plan right before counts more than 
     true,
     true,
   ]);
+  await say('Not today');
+  const byProgram = await it.startIssueRun('desk', 'a', { kind: 'workspace', workspaceId: 'lab' });
+  await service.dispatches.waitUntilSettled();
+  expect(service.headlessTasks.get(byProgram.taskId)?.prompt).toMatch(/told you otherwise (?!.* he has asked for this run)/);
   await say('From now on for 20');
   const byHand = await it.runOnce('a');
   expect([byHand.status, byHand.prompt]).toEqual([
@@ -345,14 +361,15 @@ test('only a failed latest run is run again, and no agent waits for itself', asy
   await it.service.dispatches.waitUntilSettled();
   await it.until(async () => expect((await it.read('a'))?.assignee).toMatch(/^@resume-/));
   const resumeId = it.service.headlessTasks.get(taskId)?.resumeId ?? '';
+  const byAgent = { kind: 'session', workspaceId: 'desk', resumeId, agent: 'pi' } as const;
   const refused = [
     ['not_found', () => it.retry('gone', 'a')],
     ['not_found', () => it.retry('desk', 'gone')],
     ['not_scheduled', () => it.retry('desk', 'plain')],
     ['not_fireable', () => it.runNow('desk', 'done')],
     ['not_retryable', () => it.retry('desk', 'a')],
-    ['not_retryable', () => it.startIssueRun('desk', 'a', 'run-old')],
-    ['busy', () => it.startIssueRun('desk', 'a', undefined, resumeId)],
+    ['not_retryable', () => it.startIssueRun('desk', 'a', byAgent, 'run-old')],
+    ['busy', () => it.startIssueRun('desk', 'a', byAgent)],
   ] as const;
   for (const [code, run] of refused) await expect(run(), code).rejects.toMatchObject({ code });
   const { resumeRegistry } = it.service;

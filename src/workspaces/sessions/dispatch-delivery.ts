@@ -9,7 +9,7 @@ import { CUT_OFF_STATUS } from '@corvask/connector-protocol/connector-service.ts
 import { endsTurn, OWNER_CHAT_TEXT_MAX, type OwnerChatMessage, type OwnerChatPhase } from '@corvask/connector-protocol/owner-chat.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import { endedWithRuntime, mayHaveActed, wasIdle } from '../headless/run-failure.ts';
+import { endedWell, endedWithRuntime, mayHaveActed, wasIdle } from '../headless/run-failure.ts';
 import type { HeadlessTurnProgress } from '../headless/run-progress.ts';
 import type { HeadlessTaskRecord, HeadlessTaskRegistry, TerminalDelivery } from '../headless/task-registry.ts';
 import { isStoppedByOwner } from '../issues/issue-runs.ts';
@@ -151,9 +151,9 @@ export function failureText(task: HeadlessTaskRecord): string {
 
 /** What to tell the owner, who may have left the page on which he wrote these words. Nothing where he is told in a chat, or has stopped it himself. */
 export function failedWordsText(task: HeadlessTaskRecord, words: string): string | undefined {
-  const { status, communication } = task;
+  const { communication } = task;
   const isTold = communication?.origin.kind !== 'human' || communication.delivery !== undefined;
-  if ((status === 'done' && !wasIdle(task)) || isTold || isStoppedByOwner(task)) return undefined;
+  if (endedWell(task) || isTold || isStoppedByOwner(task)) return undefined;
   return `You wrote: ${quoted(truncate(words, 200))}. ${wasIdle(task) ? idleText : failureText(task)}`;
 }
 

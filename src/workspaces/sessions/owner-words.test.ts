@@ -32,16 +32,16 @@ test('what waited for its agent when the runtime ended is asked again, and what 
       words.keepDuring(wordsOf('Sell half', 3), fail('shutting_down')),
       words.keepDuring(wordsOf('Do not buy', 2), fail('takeover_withdrawn')), // he just adds to it on his phone
       words.keepDuring(wordsOf('Of a chat that he has moved', 1), () => Promise.reject(new CalledOffError('it was moved'))),
-      words.keepDuring(begun, () => words.beginTurn(resumeId, begun)),
+      words.keepDuring(begun, () => words.beginTurn(begun)),
     ]);
   });
   expect(textsOf(next.takeUnasked())).toEqual(['Sell half']);
   expect(next.waiting()).toEqual([]);
-  const told = await next.beginTurn(resumeId, undefined);
+  const told = next.unheardBy(resumeId);
   expect(textsOf(told)).toEqual(['Do not buy', 'Sell half', 'Buy']);
-  expect(await next.beginTurn(resumeId, undefined)).toEqual(told);
+  expect(next.unheardBy(resumeId)).toEqual(told);
   await next.noteHeard(told);
-  expect(await next.beginTurn(resumeId, undefined)).toEqual([]);
+  expect(next.unheardBy(resumeId)).toEqual([]);
 });
 
 test('what waited when a backup was made is not sent once more after it was put back, and he is told', async () => {
@@ -50,14 +50,14 @@ test('what waited when a backup was made is not sent once more after it was put 
   const { logger, taken } = recordedLogger();
   const words = await OwnerWords.open(home.path('owner-words.json'), logger);
   expect(words.takeUnasked()).toEqual([]);
-  expect(textsOf(await words.beginTurn(resumeId, undefined))).toEqual(['Sell half']);
+  expect(textsOf(words.unheardBy(resumeId))).toEqual(['Sell half']);
   expect(JSON.stringify(taken())).toContain('“Sell half”. It is not sent to them now.');
 });
 
 test('what waits for a turn of its own gets that also where an earlier one was told of it', async () => {
   await using next = await afterRestart(async (words) => {
     const waiting = words.keepDuring(wordsOf('Sell half', 3), async () => {
-      await words.noteHeard(await words.beginTurn(resumeId, undefined));
+      await words.noteHeard(words.unheardBy(resumeId));
       throw new TakeoverError('shutting_down');
     });
     await expect(waiting).rejects.toThrow();
@@ -71,9 +71,9 @@ test('what he has told another agent is kept for as long as something older wait
   const selling = wordsOf('Sell half', 1);
   const toAnother = { ...wordsOf('No, keep it', 2), resumeId: 'resume-eve' };
   await words.keepDuring(selling, async () => {
-    await words.keepDuring(toAnother, () => words.beginTurn('resume-eve', toAnother));
+    await words.keepDuring(toAnother, () => words.beginTurn(toAnother));
     await words.noteHeard([toAnother]);
-    expect(textsOf(await words.beginTurn(resumeId, selling))).toEqual(['No, keep it']);
+    expect(textsOf(words.unknownTo(resumeId, selling.writtenAt))).toEqual(['No, keep it']);
   });
 });
 
@@ -81,9 +81,9 @@ test('what no agent has heard reaches the next task together with what has taken
   await using words = await afterRestart(async () => undefined);
   await Promise.allSettled([words.keepDuring(wordsOf('From now on for 100', 1), fail('takeover_withdrawn'))]);
   const toAnother = { ...wordsOf('Forget it', 2), resumeId: 'resume-eve' };
-  await words.keepDuring(toAnother, () => words.beginTurn('resume-eve', toAnother));
+  await words.keepDuring(toAnother, () => words.beginTurn(toAnother));
   await words.noteHeard([toAnother]);
-  expect(textsOf(await words.beginTurn(resumeId, undefined))).toEqual(['From now on for 100', 'Forget it']);
+  expect(textsOf(words.unheardBy(resumeId))).toEqual(['From now on for 100', 'Forget it']);
 });
 
 test('that he has typed something in a terminal is known after a kill', async () => {
