@@ -6,6 +6,7 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { testProgram } from '#test/test-programs.ts';
 import { openLifecycle } from './lifecycle-fixture.ts';
@@ -111,7 +112,8 @@ test.for([
   const steps = (await round(0)) ?? 0;
   expect(steps).toBeGreaterThan(5);
   const stride = process.env['EVERY_STEP'] ? 1 : Math.ceil(steps / lanes);
-  const points = Array.from({ length: Math.floor(steps / stride) }, (_, index) => 1 + index * stride + Math.floor(Math.random() * stride));
+  const offsets = await fc.sample(fc.constantFrom(...Array(stride).keys()), { numRuns: Math.floor(steps / stride) });
+  const points = offsets.map((offset, index) => 1 + index * stride + offset);
   await Promise.all(
     Array.from({ length: lanes }, async () => {
       for (let point = points.pop(); point !== undefined; point = points.pop()) await round(point);

@@ -3,6 +3,7 @@
 // call in each way, in place of a few.
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { closeAtOnce } from '../../src/domain/trading/one-shot-order.ts';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
@@ -137,6 +138,6 @@ test.for(cases)('$who at $venue, and one call goes wrong; the stop sells just th
   const run = (strike?: Strike) => trade(venues[venue]!, trades[who]!, fires, strike);
   const count = await run();
   const strikes = Array.from({ length: count }, (_, at) => mishaps.map((mishap) => ({ at, mishap }))).flat();
-  const few = [0, 1].map(() => strikes[Math.floor(Math.random() * strikes.length)]!);
+  const few = await fc.sample(fc.constantFrom(...strikes), { numRuns: 2 });
   for (const strike of process.env['EVERY_MISHAP'] ? strikes : few) await run(strike);
 });

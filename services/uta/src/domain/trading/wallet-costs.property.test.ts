@@ -242,6 +242,6 @@ test('no average cost is wrong unless it is told as an estimate', async () => {
   const property = fc.asyncProperty(fc.array(event, { minLength: 5, maxLength: 20 }), fc.constantFrom(0, 0.002), async (day, feeRate) => {
     if (await liveThrough(day, feeRate)) estimates += 1;
   });
-  await fc.assert(property, { numRuns: days, seed: 1 });
+  await fc.assert(property, { numRuns: days });
   expect(estimates / days).toBeLessThan(0.1); // nobody can know what came first between two looks
 });
