@@ -16,6 +16,7 @@ import type { ConversationDispatch } from '../conversation.ts';
 import type { InquirySubject } from '../dispatch-communication.ts';
 import type { HeadlessDispatchRequest } from './dispatch.ts';
 import { projectPublicSession } from '../sessions/public-session.ts';
+import type { WebSessionMessage } from '../web-session/web-message.ts';
 import { HeadlessCapacityError } from './headless-places.ts';
 import { SessionWaits } from './session-waits.ts';
 
@@ -194,6 +195,22 @@ test('a Session whose agent has lost what was said asks its owner once before it
   const { taskId } = await service.dispatch(talk, first);
   await service.dispatches.waitUntilSettled();
   expect(headlessTasks.get(taskId)?.status).toBe('done');
+});
+
+test('a chat without its conversation begins anew unasked only where its agent never answered', async () => {
+  await using service = await openService();
+  const { coordinator, conversationIds, executions, recentMessages } = service;
+  service.adapters.resolve('claude').hasConversation = () => false;
+  const { session } = await coordinator.ensure({ wsId: 'desk', agent: 'claude', namePrefix: 'c', surface: 'webpi' });
+  conversationIds.set(session, 'n-1');
+  const said: WebSessionMessage[] = [
+    { role: 'user', content: 'What do I hold?' },
+    { role: 'notice', text: 'Not logged in' },
+  ];
+  await recentMessages.save(session, said);
+  executions.admission.assertAllowed(session.resumeId);
+  await recentMessages.save(session, [...said, { role: 'assistant', content: [{ type: 'text', text: '40 shares' }] }]);
+  expect(() => executions.admission.assertAllowed(session.resumeId)).toThrow('no longer has what was said in this Session');
 });
 
 test('a Session goes on, one turn at a time, and as soon as the one before is over', async () => {

@@ -1,4 +1,6 @@
-import { mkdir } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { appendFile, cp, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { createCallerProofs } from '#src/core/caller-proof.ts';
@@ -67,6 +69,37 @@ test('the key of a credential goes with its own address only, and is never shown
   expect(() => it.launch.composeSpawnInputs({ workspace: it.workspace, adapter: shell, runtime })).toThrow(
     'has no Session runtime projection',
   );
+});
+
+test('Pi goes on with its conversation wherever the workspace has come to, also when that comes back', async () => {
+  await using it = await openLaunch();
+  const { home, launch, workspace } = it;
+  const resume = { agentSessionId: '01a2aabb-c201-7773-96ed-adf4c76afd12' };
+  const adapter = it.adapters.resolve('pi');
+  const fileAt = (dir: string) =>
+    home.path('.pi/agent/sessions', `--${dir.slice(1).replaceAll('/', '-')}--`, `t_${resume.agentSessionId}.jsonl`);
+  const launchAt = async (dir: string) => {
+    launch.composeSpawnInputs({ workspace: { ...workspace, dir }, adapter, resume });
+    const [head = '', ...said] = (await readFile(fileAt(dir), 'utf8')).split('\n');
+    return [JSON.parse(head), ...said] as unknown[];
+  };
+  const [here, there, copy] = [workspace.dir, home.path('moved/desk'), home.path('copy/desk')];
+  await mkdir(dirname(fileAt(here)), { recursive: true });
+  await writeFile(fileAt(here), `${JSON.stringify({ type: 'session', version: 3, cwd: here })}\none`);
+
+  await mkdir(dirname(there));
+  await rename(here, there);
+  launch.computeSpawnPlan({ ...workspace, dir: there }, adapter, resume); // the owner only looks
+  expect(existsSync(fileAt(there))).toBe(false);
+  expect(adapter.hasConversation?.(there, resume.agentSessionId)).toBe(true);
+  expect(await launchAt(there)).toEqual([{ type: 'session', version: 3, cwd: there }, 'one']);
+  await appendFile(fileAt(there), '\ntwo');
+
+  await rename(there, here);
+  expect(await launchAt(here)).toEqual([{ type: 'session', version: 3, cwd: here }, 'one', 'two']);
+  await cp(here, copy, { recursive: true });
+  expect(await launchAt(copy)).toMatchObject([{ cwd: copy }, 'one', 'two']);
+  expect(await launchAt(here)).toMatchObject([{ cwd: here }, 'one', 'two']);
 });
 
 test('what is shown of an environment', () => {

@@ -86,8 +86,14 @@ export function createAgentLaunch(options: LaunchOptions) {
     ...(resumeId && { BRIVORA_RESUME_ID: resumeId, BRIVORA_SIGNATURE: sessionSignature(resumeId) }),
   });
 
-  /** Starts nothing. Throws a sentence when the agent cannot run with the Session's choice. */
-  function composeSpawnInputs({ workspace, adapter, resume, initialPrompt, caller, runtime }: LaunchRequest): SpawnInputs {
+  /** For a launch that follows. Starts nothing. Throws a sentence when the agent cannot run with the Session's choice. */
+  function composeSpawnInputs(request: LaunchRequest): SpawnInputs {
+    const { workspace, adapter, resume } = request;
+    if (typeof resume === 'object') adapter.bringConversation?.(workspace.dir, resume.agentSessionId);
+    return spawnInputsOf(request);
+  }
+
+  function spawnInputsOf({ workspace, adapter, resume, initialPrompt, caller, runtime }: LaunchRequest): SpawnInputs {
     const cwd = workspace.dir;
     const base = buildSpawnEnv(options.env, { ...workspaceVariables(workspace), ...(caller && callerVariables(caller)) }, cwd);
     let sessionRuntime: SessionRuntimeProjection | undefined;
@@ -123,7 +129,7 @@ export function createAgentLaunch(options: LaunchOptions) {
 
   /** What a launch would be made of, for the owner to see. */
   function computeSpawnPlan(workspace: LaunchRequest['workspace'], adapter: CliAdapter, resume?: ResumeIntent) {
-    const { command, resolvedCommand, launchMode, cwd, env, environment, transcriptDir } = composeSpawnInputs({
+    const { command, resolvedCommand, launchMode, cwd, env, environment, transcriptDir } = spawnInputsOf({
       workspace,
       adapter,
       resume,
