@@ -1,6 +1,7 @@
 import { knownInstrument, pairOf } from '../symbol-search/known-names.ts';
 import { listingAbroad } from '@corvask/uta-protocol/listing-abroad.ts';
-import { matchScore, rankAmong, tickerText, withoutNumber } from '../symbol-search/match-score.ts';
+import { withoutNumber } from '@corvask/uta-protocol/search-pattern.ts';
+import { matchScore, rankAmong, tickerText } from '../symbol-search/match-score.ts';
 import { plainName, shortName } from '../symbol-search/plain-name.ts';
 import type { SymbolSearchResult } from '../symbol-search/symbol-search.ts';
 import type { BarAssetClass, BarCandidate } from './bar.ts';
