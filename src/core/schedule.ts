@@ -129,6 +129,11 @@ export function namedTime(when: IssueWhen, startsAt: number, dueAt?: number): nu
 
 const instant = /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d):(\d\d)(?::(\d\d)(?:\.(\d+))?)?(?:(Z)|([+-])(\d\d):?(\d\d)?)?)?$/i;
 
+const isLocalInstant = (value: string): boolean => {
+  const parts = instant.exec(value.trim());
+  return parts !== null && parts[8] === undefined && parts[9] === undefined;
+};
+
 /** `Date.parse` would find a date in nearly any text: "tomorrow 9" is one in 2001, and 30 February one in March. */
 function parseInstant(value: string): number | null {
   const parts = instant.exec(value.trim());
@@ -139,7 +144,7 @@ function parseInstant(value: string): number | null {
   const utc = new Date(Date.UTC(year, month - 1, day, hour, minute, second, fraction));
   const inCalendar = utc.getUTCFullYear() === year && utc.getUTCMonth() === month - 1 && utc.getUTCDate() === day;
   if (!inCalendar || hour > 23 || minute > 59 || second > 59 || number(10) > 23 || number(11) > 59) return null;
-  if (parts[8] === undefined && parts[9] === undefined) {
+  if (isLocalInstant(value)) {
     return new Date(year, month - 1, day, hour, minute, second, fraction).getTime();
   }
   const offset = (number(10) * 60 + number(11)) * 60_000;
@@ -158,28 +163,44 @@ export interface ScheduleMarks {
   since?: number | undefined;
 }
 
+/** A single moment counts for so long, whatever kept it from being seen: what was to be bought then may be wrong for long after that. */
+const MAX_LATE_MS = 86_400_000;
+
 /**
  * The moment after which the next run is sought. What runs every so often begins at once, and then keeps its rhythm over the times that
  * don't count; a cron schedule of which nothing is known waits for its next time.
  */
-export function fireBase(when: IssueWhen, { fired, zone, held, since }: ScheduleMarks, now: number): number {
+export function fireBase(when: IssueWhen, marks: ScheduleMarks, now: number): number {
+  const { fired, held, since } = marks;
+  if (when.kind !== 'every') {
+    const last = since ?? Math.max(lastTimeHad(when, marks), held ?? 0);
+    return when.kind === 'at' ? Math.max(last, now - MAX_LATE_MS) : last || now;
+  }
   if (since !== undefined) return since;
-  if (when.kind === 'cron') return Math.max(fired ? lastTimeHad(when, fired, zone) : 0, held ?? 0) || now;
-  if (when.kind === 'at') return Math.max(fired ?? 0, held ?? 0);
   const period = parseDuration(when.every);
   if (typeof fired !== 'number' || period === null) return fired ?? 0;
   return fired + Math.floor(Math.max(0, (held ?? fired) - fired) / period) * period;
 }
 
+/** Whether a schedule for a single moment has run, or counts as run. */
+export const hasRunOnce = (when: IssueWhen, marks: ScheduleMarks): boolean =>
+  when.kind === 'at' && (parseInstant(when.at) ?? Infinity) <= lastTimeHad(when, marks);
+
 /**
  * On a journey to the west, the clock shows again what it has shown on that day: what buys at nine and at three has done so by then. What runs
  * every so many hours goes on.
  */
-function lastTimeHad({ cron, timezone = LOCAL_SCHEDULE_TIMEZONE }: IssueWhen & { kind: 'cron' }, fired: number, zone?: string): number {
+function lastTimeHad(when: IssueWhen, { fired, zone }: ScheduleMarks): number {
   const here = resolveScheduleTimezone();
-  const hours = cron.trim().split(/\s+/)[1] ?? '';
-  if (timezone !== LOCAL_SCHEDULE_TIMEZONE || zone === undefined || zone === here || /[*/]/.test(hours)) return fired;
+  if (!fired || zone === undefined || zone === here || !isByLocalClock(when)) return fired ?? 0;
   return fired + Math.max(0, clockTime(fired, zone) - clockTime(fired, here));
+}
+
+function isByLocalClock(when: IssueWhen): boolean {
+  if (when.kind !== 'cron') return when.kind === 'at' && isLocalInstant(when.at);
+  const { cron, timezone = LOCAL_SCHEDULE_TIMEZONE } = when;
+  const hours = cron.trim().split(/\s+/)[1] ?? '';
+  return timezone === LOCAL_SCHEDULE_TIMEZONE && !/[*/]/.test(hours);
 }
 
 /** What calendar and clock show there, as the moment at which they show it in UTC. */

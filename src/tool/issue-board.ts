@@ -86,7 +86,7 @@ interface ListedIssue extends FlatIssueRow {
 }
 
 /** States of a schedule that doesn't go on by itself. */
-const troubles: readonly IssueAutomationHealth['state'][] = ['blocked', 'interrupted', 'failed'];
+const troubles: readonly IssueAutomationHealth['state'][] = ['blocked', 'interrupted', 'failed', 'missed'];
 
 const isUrgent = ({ priority }: FlatIssueRow): boolean => ISSUE_LIST_FOCUS_PRIORITIES.includes(priority);
 

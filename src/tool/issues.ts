@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import { MODEL_REASONING_EFFORTS } from '../ai-providers/model-semantics.ts';
 import { localTime } from '../core/local-time.ts';
-import { computeNextRun, fireBase, issueWhenSchema, type IssueWhen } from '../core/schedule.ts';
+import { computeNextRun, fireBase, issueWhenSchema, namedTime, type IssueWhen } from '../core/schedule.ts';
 import {
   deprecatedIssueAssigneeReplacement,
   issueAssigneeResumeId,
@@ -197,7 +197,7 @@ function runsAfter(when: IssueWhen, time: number, count: number): string[] {
   return next === null ? [] : [localTime(next), ...runsAfter(when, next, count - 1)];
 }
 
-/** A time that passed longer ago than this is a mistake in the day or the year. */
+/** A time that passed longer ago than this is a mistake in the day or the year, and what it was meant for would be done at once. */
 const MAX_TIME_PAST_MS = 3_600_000;
 
 const scheduleForms = {
@@ -248,9 +248,10 @@ export const issueCreateFactory = workspaceTool({
     const { when } = input;
     const now = Date.now();
     const due = when && computeNextRun(when, fireBase(when, {}, now));
+    if (when?.kind === 'at' && (namedTime(when, now) ?? now) < now - MAX_TIME_PAST_MS)
+      throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
     // Otherwise the work would never be done, without a word.
     if (when && due === null) throw new ToolRefusal(`this schedule never comes due: ${JSON.stringify(when)}; ${scheduleForms[when.kind]}`);
-    if (when?.kind === 'at' && due && due < now - MAX_TIME_PAST_MS) throw new ToolRefusal(`${when.at} has passed: it is ${localTime(now)}`);
     const owner =
       input.assignee === undefined ? defaultIssueAssignee(when !== undefined, context) : resolveIssueAssignee(input.assignee, context);
     const by = { workspaceId: workspace.id, origin: provenanceOriginOf(context) };

@@ -79,6 +79,8 @@ export interface IssueRunTrigger {
   /** What has set the run off. One that was first asked for by hand stays so, however often it is tried again. Runs of older releases don't tell. */
   fire?: 'schedule' | 'manual' | 'retry' | undefined;
   retryOfTaskId?: string | undefined;
+  /** It was started by hand when it was due, and counts as the run of its schedule. */
+  wasDue?: true | undefined;
   /** The Issue had a Session of its own, which keeps to itself what the owner wants of later runs. New agents add that to the task. */
   hasOwnSession?: true | undefined;
   metadata?: { kind: 'connector-cron-issue'; connectorId: string } | undefined;

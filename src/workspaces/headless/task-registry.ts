@@ -215,11 +215,11 @@ export class HeadlessTaskRegistry {
     return this.#tasks.count(listNames.issueOfSession(issue, resumeId)) > 0;
   }
 
-  /** The newest run that the Issue's schedule has started until then. Without one, a later run, which the clock of its time misdated. */
+  /** The newest run until then that counts as one of the Issue's schedule. Without one, a later run, which the clock of its time misdated. */
   latestScheduled(issue: { workspaceId: string; issueId: string }, until: number): HeadlessTaskRecord | undefined {
     let misdated: HeadlessTaskRecord | undefined;
     for (const task of this.#tasks.each(listNames.issue(issue))) {
-      if (!isScheduledRun(task)) continue;
+      if (!isScheduledRun(task) && !task.trigger?.wasDue) continue;
       if (task.startedAt <= until) return task;
       misdated ??= task;
     }

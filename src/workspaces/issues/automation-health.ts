@@ -1,4 +1,5 @@
 // Whether the schedule of an Issue will run, and what to do when it will not.
+import { longTime } from '#src/core/local-time.ts';
 import type { HeadlessTaskStatus } from '../headless/task-registry.ts';
 import type { AgentAvailability } from '../launch/agent-detection.ts';
 import type { IssueAssigneeSession } from './assignee-session.ts';
@@ -22,7 +23,7 @@ export interface TradeDecision {
 }
 
 export interface IssueAutomationHealth {
-  state: 'inactive' | 'running' | 'blocked' | 'interrupted' | 'failed' | 'due' | 'healthy' | 'not_started';
+  state: 'inactive' | 'running' | 'blocked' | 'interrupted' | 'failed' | 'missed' | 'due' | 'healthy' | 'not_started';
   message: string;
   latestTaskId?: string | undefined;
   /** What the run that did not end well has committed to the accounts' ledgers. To run it once more may do that twice. */
@@ -39,6 +40,8 @@ export interface IssueAutomationFacts {
   nextDueAtMs: number | null;
   /** The schedule names a single moment, which counts as run. After a backup was put back, that may be a guess. */
   hasRunOnce?: boolean | undefined;
+  /** The single moment of the schedule. */
+  onlyTime?: number | undefined;
   ownerState: IssueOwnerState;
   /** Why nothing may start in the exact Session that has the Issue. */
   sessionBlock?: string | undefined;
@@ -68,7 +71,7 @@ export const notInstalledText = (displayName: string): string =>
 
 /** An obstacle to the next run is shown before the result of the last one. */
 export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomationHealth {
-  const { status, now, nextDueAtMs, hasRunOnce, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
+  const { status, now, nextDueAtMs, hasRunOnce, onlyTime, ownerState, sessionBlock, runtime, refused, latestRun } = facts;
   const latest = latestRun && { latestTaskId: latestRun.taskId, ...(latestRun.decisions?.length && { decisions: latestRun.decisions }) };
   const health = (state: IssueAutomationHealth['state'], message: string): IssueAutomationHealth => ({ state, message, ...latest });
   const run = latestRun?.isScheduled === false ? 'run' : 'scheduled run';
@@ -86,6 +89,11 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   if (failure !== undefined) return health(isCutOff(failure) ? 'interrupted' : 'failed', failure.message);
   // Its file was away when the run ended, the disk full, or a backup put back. Whoever gave it another time would have a purchase made twice.
   if (nextDueAtMs === null && hasRunOnce) return health('blocked', HAS_RUN_ONCE);
+  if (nextDueAtMs === null && onlyTime !== undefined)
+    return health(
+      'missed',
+      `It was due once, on ${longTime(onlyTime)}, and is not made up for by itself. If it is still wanted, run it now.`,
+    );
   if (nextDueAtMs === null) return health('blocked', 'Schedule has no future fire. Check its expression and timestamp.');
   if (nextDueAtMs <= now) return health('due', 'The schedule is due and waiting to dispatch.');
   if (latestRun !== undefined) return health('healthy', `Latest ${run} completed.`);

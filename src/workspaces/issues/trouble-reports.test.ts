@@ -28,7 +28,7 @@ async function reporting() {
       ([state = 'healthy', message = '', more, nextDueAtMs = null], index) => {
         const when = { kind: 'every', every: '1h' } as const;
         const issue = { id: `i${index}`, title: `Purchase ${index}`, what: 'Buy', when, ...more } as ScheduledWork['issue'];
-        markers.follow('w', issue, { now: 0, since: () => 0, isClosed: false, isBack: false });
+        markers.follow('w', issue, { now: 0, since: () => 0, writtenAt: () => 0, isClosed: false, isBack: false });
         return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message } };
       },
     );
@@ -64,6 +64,14 @@ test('a run that has failed is told of once, and an Issue that cannot run once u
   await home.run('08T09:00', failed);
   expect(await home.look(['blocked', lost])).toHaveLength(1);
   expect(await home.look(['failed'])).toEqual([failedText]);
+});
+
+test('a single purchase that could not run until its day was over is told of as missed', async () => {
+  await using home = await reporting();
+  expect(await home.look(['blocked', lost])).toHaveLength(1);
+  const missed = 'It was due once, on 7 January 2030 at 09:00, and is not made up for by itself.';
+  const look = () => home.look(['missed', `${missed} If it is still wanted, run it now.`]);
+  expect([await look(), await look()]).toEqual([[`“Purchase 0” was not done. ${missed} If you still want it, run it now.`], []]);
 });
 
 test.for([

@@ -52,13 +52,18 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     const { told, toldUntil, schedule } = markers.marks(wsId, issueId);
     if (schedule === undefined) continue; // until a scan has seen it, it may be an old one whose file has got another name
     const held = heldIssueWords(requests, { workspaceId: wsId, issueId }, AWAY_MS);
-    let [trouble, knowledge]: [string | undefined, OwnerKnowledge] = [undefined, { told: 'blocked', toldUntil }];
-    if (held === undefined && health.state !== 'blocked') {
+    const state = held === undefined ? health.state : 'blocked';
+    let trouble: string | undefined;
+    let knowledge: OwnerKnowledge;
+    if (state === 'blocked' || state === 'missed') {
+      knowledge = { told: state, toldUntil };
+      if (told !== state) trouble = ` ${troubleWords[state]}. ${held ?? reasonOf(health)}`;
+    } else {
       const limit = toldUntil === undefined ? 2 : MAX_NEW_RUNS; // of older ones, an older release has told
       const runs = headlessTasks.list({ issue: { workspaceId: wsId, issueId }, limit });
       trouble = failureText(work, runs, toldUntil ?? 0);
       knowledge = { toldUntil: runs.find(({ status }) => status !== 'running')?.startedAt ?? 0 };
-    } else if (told === undefined) trouble = ` ${troubleWords.blocked}. ${held ?? reasonOf(health)}`;
+    }
     if (trouble !== undefined) news.push({ wsId, issueId, text: `${quoted(truncate(title, 100))}${trouble}`, knowledge });
     else if (told !== knowledge.told || toldUntil !== knowledge.toldUntil) await markers.setTold(wsId, issueId, knowledge);
   }

@@ -103,6 +103,7 @@ export function issueRunRequest({
       kind: 'issue',
       fire: firstCause,
       ...(fire.kind === 'retry' && { retryOfTaskId: fire.taskId }),
+      ...(fire.kind === 'manual' && dueAt !== undefined && { wasDue: true }),
       ...(issue.assignee !== NEW_EACH_RUN_ASSIGNEE && { hasOwnSession: true }),
       workspaceId,
       issueId,

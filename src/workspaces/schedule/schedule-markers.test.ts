@@ -130,7 +130,13 @@ test.for([0, 12])('a purchase that waits is moved to an earlier hour of its own 
   };
   const due = Date.UTC(2030, 0, 8, 15 - ahead);
   const scan = (hour: number, time: number) =>
-    home.markers.follow('w', plan(hour), { now: time, since: () => time - 60_000, isClosed: false, isBack: false });
+    home.markers.follow('w', plan(hour), {
+      now: time,
+      since: () => time - 60_000,
+      writtenAt: () => time - 60_000,
+      isClosed: false,
+      isBack: false,
+    });
   scan(15, due - 25 * HOUR);
   await home.markers.setFired('w', 'a', due - 24 * HOUR);
   scan(15, due);

@@ -37,8 +37,8 @@ const markerSchema = z.object({
   isClosed: known(z.literal(true)),
   /** Why the last scheduled run did not start. */
   refused: known(z.string()),
-  /** The owner knows that it can't run. */
-  told: known(z.literal('blocked')),
+  /** The owner knows that it can't run, or was not done at its only time. */
+  told: known(z.enum(['blocked', 'missed'])),
   /** He knows how the runs went that have begun by then. */
   toldUntil: known(z.number()),
 });
@@ -52,6 +52,8 @@ export interface ScheduleLook {
   isClosed: boolean;
   /** From when on the times count of an Issue that is new, or not as the last scan has found it. */
   since: () => number;
+  /** When its file got its present text. */
+  writtenAt: () => number;
   /** The last scan did not have the workspace. */
   isBack: boolean;
 }
@@ -228,8 +230,8 @@ export class ScheduleMarkerStore {
   /**
    * Takes in the schedule of an Issue as a scan finds it. Each of its times counts, also when the runtime is off then or the run does not
    * start, but none that passed while the Issue was closed, away with its workspace or on another schedule: nobody wants the purchases of his
-   * holidays on the day after. A single moment that is named anew counts also when it has just passed. Gives whether the file lacks something
-   * that the next start has to know.
+   * holidays on the day after. A single moment that has passed when it is named counts all the same, for as long as `fireBase` says. Gives whether
+   * the file lacks something that the next start has to know.
    */
   follow(workspaceId: string, issue: IssueRecord, look: ScheduleLook): boolean {
     const { id, when } = issue;
@@ -245,7 +247,10 @@ export class ScheduleMarkerStore {
 
   /** What tells the next run of an Issue that starts runs. It may have changed since the last scan. */
   momentOf(workspaceId: string, { id, when }: Pick<IssueRecord, 'id' | 'when'>, now: number): ScheduleMoment {
-    return { marks: markerAt(this.marks(workspaceId, id), when, { now, since: () => now, isClosed: false, isBack: false }), now };
+    return {
+      marks: markerAt(this.marks(workspaceId, id), when, { now, since: () => now, writtenAt: () => now, isClosed: false, isBack: false }),
+      now,
+    };
   }
 
   /** Forgets every Issue that is not to be kept. To be called after each scan. */
@@ -279,7 +284,13 @@ function markerAt({ isClosed: wasClosed, ...marker }: ScheduleMarker, when: Issu
   const next = { ...marker, schedule: when === undefined ? marker.schedule : JSON.stringify(when) };
   if (look.isClosed) return { ...next, ...heldUntil(look.now, marker), isClosed: true };
   const isOther = marker.schedule !== undefined && marker.schedule !== next.schedule; // an older release has kept none
-  if (isOther && when?.kind === 'at' && !look.isBack) return { ...next, held: undefined };
+  if (when?.kind === 'at') {
+    const writtenAt = look.writtenAt();
+    const wasAway = look.isBack && writtenAt < (namedTime(when, 0) ?? 0);
+    if (wasAway || (wasClosed && !isOther))
+      return { ...next, ...heldUntil(wasAway ? look.now : Math.max(writtenAt, look.since()), marker) };
+    return isOther ? { ...next, held: undefined, zone: undefined } : next;
+  }
   const isNew = when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined;
   if (wasClosed || look.isBack || isNew) return { ...next, ...heldUntil(look.since(), marker) };
   return isOther ? { ...next, ...heldUntil(Math.min(look.since(), waitingSince(marker, look.now)), marker) } : next;

@@ -104,15 +104,18 @@ test('nobody is asked for a new time of a purchase that was made once, though it
   expect(plainWords(health.message)).toMatch(/^It was to run once, and has done so, or may have\. /);
 });
 
-test('nobody is asked for a new time of a purchase that may have been made after the backup which was put back', async () => {
-  await using views = await openViews({
-    'state/markers.json': { version: 2, savedAt: Date.now() - 86_400_000, markers: {} },
-    'desk/.nerith/issues/buy.md': issue(`title: T\nwhen: { kind: at, at: ${new Date(Date.now() - 3_600_000).toISOString()} }`),
-  });
-  await views.scanner.scan();
-  const [{ automationHealth: health } = expect.fail()] = await views.scheduledWork();
-  expect(plainWords(health.message)).toMatch(/^It was to run once, and has done so, or may have\. /);
-});
+test.for([1, 72])(
+  'a purchase of %i hours ago may have been made after the backup that was put back, and isn’t called missed',
+  async (hours) => {
+    await using views = await openViews({
+      'state/markers.json': { version: 2, savedAt: Date.now() - 86_400_000, markers: {} },
+      'desk/.nerith/issues/buy.md': issue(`title: T\nwhen: { kind: at, at: ${new Date(Date.now() - hours * 3_600_000).toISOString()} }`),
+    });
+    await views.scanner.scan();
+    const [{ automationHealth: health } = expect.fail()] = await views.scheduledWork();
+    expect(plainWords(health.message)).toMatch(/^It was to run once, and has done so, or may have\. /);
+  },
+);
 
 test('schedules that stand still since their workspace is away are in trouble', async () => {
   await using views = await openViews({

@@ -4,7 +4,7 @@ import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ListPage } from '#src/core/record-log.ts';
-import { namedTime } from '#src/core/schedule.ts';
+import { hasRunOnce, namedTime } from '#src/core/schedule.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { projectIssueAssigneeSession, type IssueAssigneeSession } from '../issues/assignee-session.ts';
@@ -135,6 +135,7 @@ export function createIssueViews(options: IssueViewOptions) {
 
   function scheduleStanding(wsId: string, issue: ScheduledIssue, moment: Moment & { defaultAgent: string | undefined }): ScheduleStanding {
     const { lastFiredAtMs, nextDueAtMs } = scheduled(wsId, issue, moment.now);
+    const marks = markers.marks(wsId, issue.id);
     const owner = resolveIssueAssigneeSession(issue);
     const latest = moment.latestRun(wsId, issue.id);
     const blocks = options.executions.admission.blocks(issueAssigneeResumeId(issue.assignee) ?? '');
@@ -142,7 +143,8 @@ export function createIssueViews(options: IssueViewOptions) {
       status: issue.status,
       now: moment.now,
       nextDueAtMs,
-      hasRunOnce: issue.when.kind === 'at' && (lastFiredAtMs ?? 0) >= (namedTime(issue.when, 0) ?? Infinity),
+      hasRunOnce: hasRunOnce(issue.when, marks),
+      onlyTime: issue.when.kind === 'at' ? namedTime(issue.when, moment.now) : undefined,
       ownerState: issueAutomationOwnerState(issue.assignee, owner),
       sessionBlock: blocks.find(({ kind }) => kind !== 'user-cooldown')?.reason, // a cooldown ends without the owner
       runtime: issueAutomationRuntime({
@@ -152,7 +154,7 @@ export function createIssueViews(options: IssueViewOptions) {
         availability: moment.agents,
         displayNameFor: (agent) => adapters.get(agent)?.displayName,
       }),
-      refused: markers.marks(wsId, issue.id).refused,
+      refused: marks.refused,
       latestRun: latest && {
         taskId: latest.taskId,
         status: latest.status,
