@@ -177,6 +177,36 @@ browserTest('another client id is asked about while an order waits that only the
   expect((await readUTAsConfig(home.root))[0]?.presetConfig).toMatchObject({ clientId: '7' });
 });
 
+browserTest('while a broker is silent the owner reads in his own money what he had, and nothing can be sold by that', async () => {
+  await using gateway = await ibkrGateway({ currency: 'EUR', cash: '50000' });
+  await using home = await tempHome();
+  await using owner = await openInterface({ home: home.root });
+  const { system } = owner;
+  const { id } = (
+    await system.post('/api/trading/config/uta', { presetId: 'ibkr-tws', label: 'Frankfurt', presetConfig: { port: gateway.port } })
+  ).body;
+  const order = { nerithId: `${id}|910003`, action: 'BUY', orderType: 'MKT', totalQuantity: '60', tif: 'DAY', message: 'Own' };
+  await eventually(async () => expect((await system.post(`/api/trading/uta/${id}/wallet/place-order`, order)).status).toBe(200));
+  const page = await owner.open('/portfolio');
+  const row = page.getByRole('row', { name: /^SIE .*60 200.00 200.00 12,000.00/ });
+  await row.getByRole('button', { name: 'Sell all SIE' }).waitFor();
+  await eventually(async () => expect((await system.get(`/api/trading/uta/${id}/last-known`)).body.lastKnown).not.toBeNull());
+  await gateway.stop();
+  await page.getByText(/^Last known today, .* you can sell only at the broker itself\.$/).waitFor();
+  // It is there, too, once the account has begun anew.
+  await page.getByRole('button', { name: 'Reconnect' }).click();
+  await page.reload();
+  await page.getByText(/^Last known today, .* you can sell only at the broker itself\.$/).waitFor();
+  await row.waitFor();
+  expect(await row.getByRole('button').count()).toBe(0);
+  expect(await page.getByRole('main').innerText()).not.toContain('USD');
+  await pictured(page, 'silent-broker');
+  expect(await faultsOf(page)).toEqual([]);
+  await gateway.start();
+  await page.getByRole('button', { name: 'Reconnect' }).click();
+  await row.getByRole('button', { name: 'Sell all SIE' }).waitFor();
+});
+
 browserTest('a page says that trading has stopped, and goes on once it is back', async () => {
   await using home = await tempHome();
   await using owner = await openInterface({ home: home.root });

@@ -22,7 +22,7 @@ type Span = keyof typeof spans;
 export function WorthPanel() {
   const [span, setSpan] = useState<Span>('Day');
   const length = spans[span];
-  const { accounts = [], equity, worths } = useWorths(length);
+  const { accounts = [], worths } = useWorths(length);
   const pending = usePendingWorths(accounts, worths === undefined);
   const [worth] = worths ?? pending;
   if (worth === undefined) return null;
@@ -34,7 +34,7 @@ export function WorthPanel() {
   const [first] = pointsInSpan;
   const line = isOld ? pointsInSpan : [...pointsInSpan, { at: serverTime(), value: total }];
   return (
-    <section class={`card owned ${isReal ? 'real' : 'practice'}`} aria-label="What you own">
+    <section class={`card owned ${isReal ? 'real' : 'practice'} ${isOld ? 'old' : ''}`} aria-label="What you own">
       <div>
         <header>
           <MoneyTag of={worth} />
@@ -72,7 +72,7 @@ export function WorthPanel() {
           worth={worth}
           accounts={accounts.filter((account) => account.isReal === isReal && !missing.some(({ id }) => id === account.id))}
         />
-        <LeftOut of={worth} isFirst rateWarnings={equity?.fxWarnings} />
+        <LeftOut of={worth} isFirst />
       </div>
     </section>
   );

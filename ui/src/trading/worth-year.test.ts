@@ -32,8 +32,8 @@ test.for([1, 2, 3])('each day tells what all accounts are worth, and what has ch
   const accounts: PaperAccount[] = [
     { id: 'dollars', currency: 'USD', worth: 100_000, opened: 0, closed: 400 },
     { id: 'euros', currency: 'EUR', worth: 100_000, opened: 0, closed: 400 },
-    { id: 'yen', currency: 'JPY', worth: 5_000_000, opened: 90, closed: 400 },
-    { id: 'coins', currency: 'USD', worth: 20_000, opened: 0, closed: 200 },
+    { id: 'yen', currency: 'JPY', worth: 5_000_000, opened: 0, closed: 400 },
+    { id: 'coins', currency: 'USD', worth: 20_000, opened: 90, closed: 200 },
   ];
   const pasts = new Map(accounts.map(({ id }) => [id, [] as AccountSnapshot[]]));
   /** What was noted of each account in dollars, by the day. */
@@ -70,7 +70,7 @@ test.for([1, 2, 3])('each day tells what all accounts are worth, and what has ch
         told,
       );
       const listed = open.map(({ id }) => ({ id, label: id, isReal: true, health: { status: 'healthy' } }) as Account);
-      const worth = worthOf(true, { accounts: listed, equity: { accounts: rows }, curve })!;
+      const worth = worthOf(true, { accounts: listed, equity: { accounts: rows }, curve, lastWorths: {} })!;
       const total = open.reduce((sum, account) => sum + inDollars(account), 0);
       expect(worth.total).toBeCloseTo(total, 4);
 

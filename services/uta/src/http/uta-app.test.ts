@@ -348,6 +348,31 @@ test('an account that was led from paper to real money has no paper money in its
   expect((await curveOfDay(opened)).map(({ equity }) => equity)).toEqual(['4', '2']);
 });
 
+test('what an account had is told without its broker: by its last snapshot, and by what was carried out since', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  await using opened = await openApp([broker]);
+  const { call, snapshotService } = opened;
+  const lastKnown = async () => (await call('GET', 'trading/uta/sim/last-known'))[1];
+  expect(await lastKnown()).toEqual({ lastKnown: null });
+  await call('POST', 'trading/uta/sim/wallet/place-order', buy);
+  broker.setMarkPrice('AAPL', 110);
+  const taken = await snapshotService.takeSnapshot('sim', 'scheduled');
+  broker.setMarkPrice('AAPL', 120);
+  const questions = broker.callCount('getPositions');
+  expect(await lastKnown()).toMatchObject({
+    lastKnown: {
+      at: taken?.timestamp,
+      account: { baseCurrency: 'USD', netLiquidation: '100010' },
+      positions: [{ contract: { nerithId: 'sim|AAPL', symbol: 'AAPL', secType: 'STK' }, quantity: '1', marketPrice: '110' }],
+    },
+  });
+  expect(broker.callCount('getPositions')).toBe(questions);
+  await call('POST', 'trading/uta/sim/wallet/place-order', buy);
+  expect(await lastKnown()).toMatchObject({
+    lastKnown: { account: { baseCurrency: 'USD', netLiquidation: '100020' }, positions: [{ quantity: '2', marketPrice: '120' }] },
+  });
+});
+
 test('an account that is tried out leaves nothing behind', async () => {
   const close = vi.spyOn(MockBroker.prototype, 'close');
   await using opened = await openApp();
