@@ -291,6 +291,21 @@ export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O
   });
 }
 
+/**
+ * What stands in the way of more of a position at the market, if that is its stops: they can make way for the purchase, and come back. What was to take the
+ * profit in the place of one ends with it.
+ */
+export function ordersMakingWay<O extends OpenOrderWithPrices>(
+  orders: readonly O[],
+  purchase: OpenOrderWithPrices,
+  position: ClosedPosition | null | undefined,
+): O[] {
+  if (!position || purchase.order.action === endingSide(position) || !isAtMarket(purchase.order)) return [];
+  const inTheWay = crossingOrders(orders, purchase).filter(({ refusesOtherSide }) => refusesOtherSide);
+  const canMakeWay = exitGroups(inTheWay).every((group) => group.some(isStop) && !group.some((one) => one.notCancellableHere));
+  return canMakeWay ? inTheWay : [];
+}
+
 /** A position as it arrives from the trading service. */
 export type HeldPosition = Pick<
   JsonForm<Position>,

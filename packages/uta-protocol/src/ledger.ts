@@ -18,8 +18,11 @@ export type Operation<O extends WireOrder = Order> =
   | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl } & ClientOrderReference)
   | { action: 'modifyOrder'; orderId: string; changes: OrderChanges }
   | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & ClientOrderReference)
-  /** `filledQuantity`: what the order had filled when this was staged, as far as the broker told. */
-  | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal }
+  /**
+   * `filledQuantity`: what the order had filled when this was staged, as far as the broker told. `makesWay`: it stands in the way of the purchase
+   * after it, and a stop comes back then.
+   */
+  | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal; makesWay?: true }
   | { action: 'syncOrders' }
   /** With an id that was sent, it is that order, whose answer was lost. */
   | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & ClientOrderReference)

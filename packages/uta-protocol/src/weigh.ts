@@ -24,6 +24,7 @@ import {
   holdingKey,
   ordersAdding,
   ordersInTheWayOfClose,
+  ordersMakingWay,
   oversizedStops,
   positionOf,
   waitsForTrigger,
@@ -53,6 +54,8 @@ export interface WeighedOperation extends OrderMoney {
   ordersInTheWay: BrokerOrder[];
   /** Which of them can stay for what is left of the position, with the quantity that they have then. */
   exitsToReduce: { order: BrokerOrder; totalQuantity: string }[];
+  /** The stops, and what ends with them, beside which the broker refuses this purchase: they can make way for it, and come back. */
+  ordersMakingWay: BrokerOrder[];
   /** The share of the account that is in this symbol. */
   share?: PositionShare | undefined;
   /** What the account's limits say to it. */
@@ -153,6 +156,7 @@ export class Weighing {
       position,
       ordersInTheWay: closed ? ordersInTheWayOfClose(orders ?? [], operation, closed) : [],
       exitsToReduce: closed ? exitsToReduce(orders ?? [], operation, closed) : [],
+      ordersMakingWay: operation.action === 'placeOrder' ? ordersMakingWay(orders ?? [], operation, position) : [],
       verdict: limitAnswer(this.#readings.limits, limited),
       share: typeof share === 'string' ? undefined : share,
     };

@@ -25,6 +25,7 @@ import {
   type WaitingWallet,
 } from '../trading-queries.ts';
 import { EveryField } from './every-field.tsx';
+import { useMakingWay } from './making-way.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { OnItsWay, ownOnItsWayNote } from './on-its-way.tsx';
 import { OrderSummary } from './order-summary.tsx';
@@ -203,6 +204,8 @@ interface Decision {
   hash: string | null;
   /** What the owner has read. */
   weighed: ReturnType<typeof useWeighed>;
+  /** The orders that make way for its purchases. */
+  cancelFirst?: string[];
 }
 
 /** A commit that waits for its owner, with exactly what will be sent. */
@@ -210,11 +213,12 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
   const { pendingHash: hash, pendingBy, pendingMessage, staged, sending } = wallet;
   const weighed = useWeighed(account, staged);
   const { maySend, note } = useOrderNote(account);
+  const makingWay = useMakingWay(account, weighed);
   const decision = useAction(
-    ({ verb, weighed: { endedPositionsText, readAt } }: Decision) => {
+    ({ verb, weighed: { endedPositionsText, readAt }, cancelFirst }: Decision) => {
       if (hash) changeDecidedCommits((commits) => [...commits.filter((other) => other.hash !== hash), { accountId: account.id, hash }]);
       const path = `${accountPath(account.id)}/wallet/${verb}`;
-      const body = { expectedPendingHash: hash, endedPositionsText };
+      const body = { expectedPendingHash: hash, endedPositionsText, cancelFirst };
       return sendAndFindCommit(account.id, hash ?? '', () => post<{ hash: string }>(path, body, verb === 'push' ? readAt : undefined));
     },
     ['trading'],
@@ -238,6 +242,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
         preparedAt={preparedLongAgo(wallet)}
         maySend={maySend}
       />
+      {makingWay.offer}
       <Problem error={decision.error && new Error(refusalWords(decision.error))} />
       {note !== undefined && <p class="quiet">{note}</p>}
       <footer>
@@ -246,10 +251,10 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
           Reject
         </DecisionButton>
         <DecisionButton
-          about={`${hash} ${decisionFingerprint(weighed)}`}
+          about={`${hash} ${decisionFingerprint(weighed)} ${makingWay.cancelFirst.join()}`}
           main
-          disabled={isIdle || weighed.isLoading || !maySend}
-          onClick={() => decision.mutate({ verb: 'push', hash, weighed })}
+          disabled={isIdle || weighed.isLoading || makingWay.isLoading || !maySend}
+          onClick={() => decision.mutate({ verb: 'push', hash, weighed, cancelFirst: makingWay.cancelFirst })}
         >
           {sendLabel(account, weighed.operations)}
         </DecisionButton>

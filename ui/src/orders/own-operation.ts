@@ -34,7 +34,7 @@ export function operationFor(
   return { action: 'closePosition', contract, ...(held.gt(size) && { quantity: size.toFixed() }) };
 }
 
-/** The route of the trading service and the body that it takes. `before` is what goes out before a close. */
+/** The route of the trading service and the body that it takes. `before` is what goes out before a trade. */
 export function requestFor(
   operation: OwnOperation,
   clientOrderId: string,
@@ -44,6 +44,8 @@ export function requestFor(
   if (operation.action === 'cancelOrder') return ['cancel-order', { orderId: operation.orderId, message }];
   if (operation.action === 'modifyOrder') return ['modify-order', { orderId: operation.orderId, ...operation.changes, message }];
   const { nerithId } = operation.contract;
-  if (operation.action === 'placeOrder') return ['place-order', { nerithId, ...operation.order, message, clientOrderId }];
+  if (operation.action === 'placeOrder') {
+    return ['place-order', { nerithId, ...operation.order, message, clientOrderId, cancelFirst: before?.cancelFirst }];
+  }
   return ['close-position', { nerithId, qty: operation.quantity, message, clientOrderId, ...before }];
 }

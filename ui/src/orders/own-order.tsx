@@ -15,6 +15,7 @@ import { Check } from '../fields.tsx';
 import { wordFormats } from '../format.ts';
 import { newKey } from '../page-key.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
+import { useMakingWay } from './making-way.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { OnItsWay, ownOnItsWayNote } from './on-its-way.tsx';
 import { OrderSummary } from './order-summary.tsx';
@@ -53,13 +54,14 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   const isOver = operation.action === 'closePosition' && weighed.operations[0]?.position === null;
   /** Of others the warning says where to cancel them. */
   const cancellable = weighed.operations.flatMap((one) => one.ordersInTheWay).filter((one) => !one.notCancellableHere);
+  const makingWay = useMakingWay(account, weighed);
   const isClosed = useRef(false);
   useEffect(() => () => void (isClosed.current = true), []);
   const order = useAction(
     async ({ endedPositionsText, readAt, operations }: typeof weighed) => {
       // The position's quantity may be tied up in these orders, so they are cancelled first.
       const [verb, body] = requestFor(operation, name, {
-        ...(cancelsFirst && { cancelFirst: cancellable.map(({ orderId }) => orderId) }),
+        ...(cancelsFirst && { cancelFirst: [...makingWay.cancelFirst, ...cancellable.map(({ orderId }) => orderId)] }),
         reduceFirst: reductions.map(({ orderId, changes }) => ({ orderId, ...changes })),
       });
       const path = `${accountPath(account.id)}/wallet/${verb}`;
@@ -127,6 +129,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
             label={`Cancel ${cancellable.length === 1 ? 'that order' : 'those orders'} first`}
           />
         )}
+        {makingWay.offer}
         <Problem error={error} />
         {trouble !== undefined && <p class="quiet">{trouble}</p>}
         {first && (
@@ -141,9 +144,9 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
           </Button>
           {!isOver && (
             <DecisionButton
-              about={decisionFingerprint(all)}
+              about={`${decisionFingerprint(all)} ${makingWay.cancelFirst.join()}`}
               main
-              disabled={weighed.isLoading || isAsking || !maySend || first !== undefined}
+              disabled={weighed.isLoading || makingWay.isLoading || isAsking || !maySend || first !== undefined}
               onClick={() => order.mutate(weighed)}
             >
               {sendLabel(account, weighed.operations)}

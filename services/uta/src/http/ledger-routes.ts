@@ -12,6 +12,8 @@ import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-ac
 import { answer, answerOrFail, limitOf, permanenceOf, readFields, type Fields } from './json-exchange.ts';
 import { accountOf, assertEndsAsCommitted, assertEndsAsRead, assertInTime, type UTARouteContext } from './route-context.ts';
 
+/** The orders that make way for the purchases of a commit. */
+const cancelFirstSchema = z.array(z.string()).catch([]);
 const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.string() })).catch([]) satisfies z.ZodType<PriceChange[]>;
 
 /** An account's ledger: what was done, and the way from a staged operation to a sent one. */
@@ -97,15 +99,18 @@ export function ledgerRoutes(context: UTARouteContext) {
       return answerOrFail(500, () => uta.commit(message, typeof by === 'string' ? by : undefined, Number(draftedAt) || undefined));
     })
     .post('/uta/:id/wallet/push', async (c) => {
-      const { uta, hash, by, endedPositionsText } = await readApproval(c, account(c), 'push');
+      const { uta, hash, by, endedPositionsText, cancelFirst } = await readApproval(c, account(c), 'push');
       const check = by ? assertEndsAsCommitted(uta) : assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText);
       await check.catch((error: unknown) => {
         if (!uta.git.inflightWrite) throw error;
         // This very commit may have changed the position.
         throw new HttpError(409, 'A wallet write is already in progress', { code: 'PENDING_HASH_CONFLICT', busy: true });
       });
+      const makingWay = await uta.ordersMakingWay(by ? [] : cancelFirst).catch((error: unknown) => {
+        throw new HttpError(400, errorMessage(error), { phase: 'stage' });
+      });
       assertInTime(c);
-      return answerWrite(() => uta.push(hash, by));
+      return answerWrite(() => uta.push(hash, by, makingWay));
     })
     .post('/uta/:id/wallet/reject', async (c) => {
       const { uta, hash, by, reason } = await readApproval(c, account(c), 'reject');
@@ -120,7 +125,8 @@ async function readApproval(c: Context, uta: UnifiedTradingAccount, verb: 'push'
   const textOf = (name: string) => (typeof fields[name] === 'string' ? fields[name] : undefined);
   const hash = textOf('expectedPendingHash')?.trim() ?? '';
   if (hash === '') throw new HttpError(409, 'expectedPendingHash is required', { code: 'PENDING_HASH_REQUIRED' });
-  return { uta, hash, by: textOf('by'), reason: textOf('reason'), endedPositionsText: textOf('endedPositionsText') };
+  const cancelFirst = cancelFirstSchema.parse(fields['cancelFirst']);
+  return { uta, hash, by: textOf('by'), reason: textOf('reason'), endedPositionsText: textOf('endedPositionsText'), cancelFirst };
 }
 
 async function answerWrite(write: () => Promise<unknown>): Promise<Response> {

@@ -43,6 +43,8 @@ export const placeOrderSchema = z
     stopLoss: z.object({ price: text, limitPrice: text.exactOptional() }).exactOptional(),
     subAccountId: z.string().exactOptional(),
     clientOrderId: clientOrderIdSchema.exactOptional(),
+    /** The orders that make way for a purchase. */
+    cancelFirst: z.array(text).exactOptional(),
     endedPositionsText,
     message,
   })
@@ -72,7 +74,8 @@ export function oneShotRoutes(context: UTARouteContext) {
   return new Hono()
     .post('/uta/:id/wallet/place-order', async (c) => {
       const account = accountOf(context, c, 'UTA not found');
-      const { message: commitMessage, clientOrderId, endedPositionsText: read, ...order } = await readOrderRequest(c, placeOrderSchema);
+      const request = await readOrderRequest(c, placeOrderSchema);
+      const { message: commitMessage, clientOrderId, endedPositionsText: read, cancelFirst = [], ...order } = request;
       const { nerithId, action, totalQuantity } = order;
       const assertAsRead = async () => {
         const terms = jsonFormOf(copyOrder({ action, totalQuantity: decimalIfSet(totalQuantity) ?? new Decimal(0) }));
@@ -82,7 +85,9 @@ export function oneShotRoutes(context: UTARouteContext) {
       };
       const asRead = { wasRead: true, clientOrderId };
       const stage = () => account.stagePlaceOrder(order, asRead);
-      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, { nerithId, clientOrderId, assertAsRead }));
+      const readOrdersMakingWay = () => account.ordersMakingWay(cancelFirst, order);
+      const options = { nerithId, clientOrderId, readOrdersMakingWay, assertAsRead };
+      return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {
       const account = accountOf(context, c, 'UTA not found');

@@ -1,6 +1,7 @@
 // The owner's own orders, which he has read on the page that sends them.
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
+import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
@@ -15,6 +16,8 @@ interface OneShotOptions {
   clientOrderId?: string | undefined;
   /** Throws when the order would do something else by now than its owner has read. One that has gone out isn't asked. */
   assertAsRead?: () => Promise<void>;
+  /** Gives those that make way for a purchase, and throws when they can't. */
+  readOrdersMakingWay?: () => Promise<OpenOrder[]>;
 }
 
 /**
@@ -25,25 +28,26 @@ export function executeOneShotOrder(
   account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push'>,
   message: string,
   stage: () => unknown,
-  { nerithId, clientOrderId, assertAsRead }: OneShotOptions = {},
+  { nerithId, clientOrderId, readOrdersMakingWay, assertAsRead }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
   return sendOnce(account, clientOrderId, async (enterPhase) => {
+    if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
+    const makingWay = await readOrdersMakingWay?.();
     await assertAsRead?.();
     const { git } = account;
     const { staged, pendingHash } = git.status();
     const isOwn = clientOrderId !== undefined && staged.some((one) => 'clientOrderId' in one && one.clientOrderId === clientOrderId);
     if (pendingHash !== null && isOwn) {
       enterPhase('push');
-      return account.push(pendingHash); // it could not be sent before
+      return account.push(pendingHash, undefined, makingWay); // it could not be sent before
     }
-    if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
     const { hash } = git.withoutDrafts(() => {
       stage();
       enterPhase('commit');
       return account.commit(message);
     });
     enterPhase('push');
-    return account.push(hash);
+    return account.push(hash, undefined, makingWay);
   });
 }
 

@@ -84,9 +84,9 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     one.contract.nerithId === contract.nerithId &&
     one.order.action !== trade.order.action &&
     isAtMarket(one.order);
-  if (all.some((one) => isSame(one) && one.refusesOtherSide) && before.some(isRefusedBeside)) {
-    if (!(await broker.getMarketClock()).isOpen) return besideWaitingText;
-  }
+  const besideWaiting = all.some((one) => isSame(one) && one.refusesOtherSide) && before.some(isRefusedBeside) && besideWaitingText;
+  const waitsAlone = contract.secType !== 'CRYPTO' && before.some((one) => one.action === 'cancelOrder' && one.makesWay) && waitsAloneText;
+  if ((besideWaiting || waitsAlone) && !(await broker.getMarketClock()).isOpen) return besideWaiting || waitsAlone || undefined;
   const listed = before.reduce(ordersLeftAfter, all).filter((one) => isWorking(one) && (isSuspect(one) || isUnread(one)));
   if (listed.length === 0) return undefined;
   const obstacleAmong = (openOrders: OpenOrder[], held: readonly Position[]) => {
@@ -110,6 +110,9 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
 
 const besideWaitingText =
   'Until the market opens, the order before it waits, and the broker takes none the other way beside that. Give that one a stop of its own instead.';
+
+const waitsAloneText =
+  'The market is closed. Until it opens, the purchase would wait, and what you hold have no stop. Send it once the market is open.';
 
 /** These orders as an operation changes them, without those that end with it. One that it places isn't added. */
 export function ordersLeftAfter(orders: OpenOrder[], operation: Operation): OpenOrder[] {

@@ -2,6 +2,7 @@
 //
 //   order-entry, feasible-operation   what is asked for becomes an operation, unless it is known to fail
 //   trade-obstacles                   what the broker would refuse, asked then and again before an order is cancelled for a trade
+//   making-way                        the stops that the owner's press cancels for a purchase, to come back after it
 //   git/trading-git                   it is staged and committed, and the owner sends the commit or rejects it
 //   git/operation-sending             the operations go out one after another, but for what `replacements` keeps back
 //   guards/guard-pipeline             each of the owner's limits may refuse it
@@ -30,6 +31,7 @@ import type {
 } from '@corvask/uta-protocol/ledger.ts';
 import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { CloseAtOnceParams, ModifyOrderParams } from '@corvask/uta-protocol/order-params.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { filledOf } from '@corvask/uta-protocol/replaced-orders.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import type { PriceChange, PriceSimulationResult } from '@corvask/uta-protocol/price-simulation.ts';
@@ -50,6 +52,7 @@ import { simulatePriceChange } from './git/price-simulation.ts';
 import { TradingGit, type TradingGitConfig } from './git/trading-git.ts';
 import { createGuardPipeline, resolveGuards } from './guards/guard-pipeline.ts';
 import { assertChangeable, orderToStage, readCancelOrder, readClosePosition, readModifyOrder, readPlaceOrder } from './order-entry.ts';
+import { cancellationsFor, withWayMade } from './making-way.ts';
 import { OperationReader } from './operation-reader.ts';
 import { OrderSync } from './order-sync.ts';
 import { withSentTerms } from './sent-terms.ts';
@@ -400,12 +403,34 @@ export class UnifiedTradingAccount {
     return this.git.commit(wholeMessage, by);
   }
 
-  push(expectedPendingHash?: string, by?: string): Promise<PushResult> {
+  /** `makingWay`: the orders that `ordersMakingWay` gives. */
+  push(expectedPendingHash?: string, by?: string, makingWay: readonly OpenOrder[] = []): Promise<PushResult> {
     return this.#send(() => {
       const problem = by && rejectedCommitProblem(this.git, this.#clock.now());
       if (problem) throw new BrokerError('NEEDS_OWNER', problem);
-      return this.git.push(expectedPendingHash, by);
+      return this.git.push(expectedPendingHash, by, (operations) => withWayMade(operations, makingWay));
     });
+  }
+
+  /**
+   * The orders of these ids, which the owner has read of as being in the way of a purchase: the one that he asks for, or those of the pending commit.
+   * Refuses what can be known to fail while all of them wait.
+   */
+  async ordersMakingWay(orderIds: readonly string[], placement?: unknown): Promise<OpenOrder[]> {
+    if (orderIds.length === 0) return [];
+    const idsNow = [...new Set(orderIds.map((orderId) => this.git.orders.newestId(orderId)))];
+    const orders = await this.reader.readOrders(idsNow);
+    if (orders.filter(isWorking).length < idsNow.length) {
+      this.operationReader.forget();
+      throw new Error('Nothing was sent: an order that was to make way has ended meanwhile. Read once more what you would send.');
+    }
+    const purchases = placement ? [this.#tradeToPlace(placement, { wasRead: true }).trade] : this.git.draftsOf();
+    const asking = purchases.map(async (one) => {
+      const cancellations = cancellationsFor(one, orders);
+      if (one.action === 'placeOrder' && cancellations.length > 0) await this.#assertFeasible(one, cancellations);
+    });
+    await Promise.all(asking);
+    return orders;
   }
 
   /** What ends a position: first what is in its way, then the close. Refuses what can be known to fail while nothing is cancelled yet. */

@@ -1,0 +1,208 @@
+// Alpaca takes no purchase at the market beside a stop for the same share: that makes way in one press, and comes back for all that is held then.
+import { cp } from 'node:fs/promises';
+import { tempHome } from '@corvask/testing/temp-home.ts';
+import { unopenedAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
+import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
+import { weigh } from '@corvask/uta-protocol/weigh.ts';
+import { expect, test } from 'vitest';
+import { jsonFormOf } from '../../../src/domain/trading/git/commit-record.ts';
+import { openLedgerFile } from '../../../src/domain/trading/git/ledger-file.ts';
+import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
+
+const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', tif: 'GTC', totalQuantity: '10' } as const;
+const stop = { action: 'SELL', orderType: 'STP', auxPrice: '80' } as const;
+const log = { info() {}, warn() {} };
+
+/** Ten shares, and what waits beside them. */
+async function openWith(...beside: Partial<PlaceOrderParams>[]) {
+  const home = await tempHome();
+  const { alpaca, clock, broker, connectAgain } = unopenedAlpaca({ cash: '10000' });
+  const open = async (connection: IBroker, root: string) => {
+    const ledger = await openLedgerFile('alpaca', root, { warn: () => undefined });
+    const account = new UnifiedTradingAccount(connection, { clock, log, ledger });
+    await account.connection.connect();
+    await account.market.learnInstrument(order.nerithId);
+    return account;
+  };
+  const account = await open(broker, home.root);
+  const push = () => account.push(account.commit('Before').hash);
+  for (const terms of beside) {
+    account.stagePlaceOrder({ ...order, ...terms });
+    expect((await push()).rejected).toEqual([]);
+  }
+  const waiting = async () =>
+    ((await broker.getOpenOrders?.()) ?? [])
+      .filter(isWorking)
+      .map((one) => `${one.order.action} ${one.order.totalQuantity.toFixed()} ${one.order.orderType}`);
+  /** What the owner's page offers him beside what an agent proposes. */
+  const readMakingWay = async () => {
+    const staged = jsonFormOf(account.git.status().staged);
+    const readings = await account.operationReader.read(staged, { once: true });
+    const { operations } = weigh(staged, { ...readings, limits: [], isPaper: false, now: Date.now() });
+    return operations.flatMap((one) => one.ordersMakingWay.map(({ orderId }) => orderId));
+  };
+  /** What becomes of his press. */
+  const buy = async (terms: Partial<PlaceOrderParams> = {}) => {
+    account.stagePlaceOrder({ ...order, totalQuantity: '5', ...terms });
+    const { hash } = account.commit('The month');
+    return account.push(hash, undefined, await account.ordersMakingWay(await readMakingWay()));
+  };
+  return {
+    account,
+    alpaca,
+    broker,
+    clock,
+    home,
+    open,
+    connectAgain,
+    buy,
+    waiting,
+    async [Symbol.asyncDispose]() {
+      await account.close();
+      await home[Symbol.asyncDispose]();
+    },
+  };
+}
+type Opened = Awaited<ReturnType<typeof openWith>>;
+
+/** Does something right before the broker hears of the next cancellation, or once it has answered. */
+function aroundCancellation({ broker }: Opened, when: 'before' | 'after', act: () => unknown): void {
+  const cancel = broker.cancelOrder.bind(broker);
+  broker.cancelOrder = async (orderId) => {
+    broker.cancelOrder = cancel;
+    if (when === 'before') act();
+    const answer = await cancel(orderId);
+    if (when === 'after') act();
+    return answer;
+  };
+}
+
+/** The market closes once the stop is cancelled. `happen` is what the next look at the purchase finds, which waits. */
+function closeOnceCancelled(opened: Opened, happen: (purchaseId: string) => unknown = () => undefined): void {
+  const { alpaca, broker } = opened;
+  const read = broker.getOrder.bind(broker);
+  broker.getOrder = (orderId) => {
+    if (alpaca.orders.find(({ id }) => id === orderId)?.status !== 'accepted') return read(orderId);
+    broker.getOrder = read;
+    happen(orderId);
+    return read(orderId);
+  };
+  aroundCancellation(opened, 'after', () => alpaca.setMarketOpen(false));
+}
+
+interface Circumstances {
+  beside?: Partial<PlaceOrderParams>[];
+  terms?: Partial<PlaceOrderParams>;
+  happen?: (opened: Opened) => unknown;
+}
+const filled = { status: 'filled' };
+const refusedWith = (error: RegExp) => ({ error: expect.stringMatching(error) });
+const losePurchase = (when: 'before' | 'after') => (opened: Opened) => opened.alpaca.fail({ request: /POST orders$/, act: 'drop', when });
+const openLater = ({ alpaca, clock }: Opened) =>
+  clock.after(5000, () => {
+    alpaca.setMarketOpen(true);
+    alpaca.setPrice('AAPL', 100);
+  });
+
+test.for<[string, held: string, stops: string[], purchase: object, Circumstances]>([
+  ['is filled', '15', ['15'], filled, {}],
+  ['is for a sum of money', '11.5', ['11'], filled, { terms: { totalQuantity: undefined, cashQty: '150', tif: 'DAY' } }],
+  ['is refused', '10', ['10'], refusedWith(/^insufficient .* made way for it waits again$/), { terms: { totalQuantity: '500' } }],
+  ['gets no answer', '15', ['15'], filled, { happen: losePurchase('after') }],
+  ['never arrives', '10', ['10'], { status: 'unknown' }, { happen: losePurchase('before') }],
+  [
+    'comes when its account is being closed',
+    '10',
+    ['10'],
+    refusedWith(/^Not sent: the account was closed .* waits again$/),
+    { happen: (opened) => aroundCancellation(opened, 'after', () => void opened.account.git.close(Infinity)) },
+  ],
+  [
+    'has a stop that the exchange is slow to cancel',
+    '10',
+    ['10'],
+    refusedWith(/still waits\. .* may guard the position no more/),
+    { happen: ({ alpaca }) => alpaca.setSlowCancellations(true) },
+  ],
+  [
+    'meets a stop that is just selling',
+    '4',
+    [],
+    refusedWith(/^Not sent: the order that it was to replace has filled 6\.$/),
+    {
+      beside: [{}, { ...stop, totalQuantity: '6' }],
+      happen: (opened) => aroundCancellation(opened, 'before', () => opened.alpaca.setPrice('AAPL', 79)),
+    },
+  ],
+  ['would wait for the market to open', '10', ['10'], { status: 'cancelled' }, { happen: closeOnceCancelled }],
+  ['is filled late', '15', ['15'], filled, { happen: (opened) => closeOnceCancelled(opened, () => openLater(opened)) }],
+  [
+    'is filled in part',
+    '13',
+    ['13'],
+    { status: 'cancelled', filledQty: '3', orderState: { warningText: expect.stringMatching(/^What was not bought at once/) } },
+    { happen: (opened) => closeOnceCancelled(opened, (id) => opened.alpaca.fill(id, 3)) },
+  ],
+  [
+    'has two stops, which guard a part',
+    '15',
+    ['12', '3'],
+    filled,
+    { beside: [{}, { ...stop, totalQuantity: '4' }, { ...stop, totalQuantity: '3' }] },
+  ],
+  ['has the exits of an earlier one', '15', ['15'], filled, { beside: [{ stopLoss: { price: '80' }, takeProfit: { price: '130' } }] }],
+])('a purchase that %s leaves what is held with its stop', async ([, held, stops, became, { beside = [{}, stop], terms, happen }]) => {
+  await using opened = await openWith(...beside);
+  const { alpaca, buy, waiting } = opened;
+  happen?.(opened);
+  const { submitted, rejected } = await buy(terms);
+  const placed = [...submitted, ...rejected].filter(({ action }) => action === 'placeOrder');
+  expect(placed.find(({ status }) => status !== 'submitted')).toMatchObject(became);
+  expect([alpaca.positions.get('AAPL')?.qty.toFixed(), await waiting()]).toEqual([held, stops.map((size) => `SELL ${size} STP`)]);
+});
+
+test('while the market is closed nothing makes way, and the purchase goes on waiting for its owner', async () => {
+  await using opened = await openWith({}, stop);
+  const { account, alpaca, buy, waiting } = opened;
+  alpaca.setMarketOpen(false);
+  await expect(buy()).rejects.toThrow('The market is closed');
+  expect([account.git.status().staged.length, await waiting()]).toEqual([1, ['SELL 10 STP']]);
+});
+
+test('beside a sale at a limit, which could not come back, no stop makes way', async () => {
+  await using opened = await openWith(
+    {},
+    { ...stop, totalQuantity: '4' },
+    { action: 'SELL', orderType: 'LMT', lmtPrice: '130', totalQuantity: '6' },
+  );
+  expect((await opened.buy()).rejected).toHaveLength(1);
+  expect(await opened.waiting()).toEqual(['SELL 4 STP', 'SELL 6 LMT']);
+});
+
+test('of a month’s purchases each has its stop back before the next one loses its own', async () => {
+  const ford = { nerithId: 'alpaca|F' };
+  await using opened = await openWith({}, stop, ford, { ...ford, ...stop, auxPrice: '9' });
+  opened.account.stagePlaceOrder({ ...order, ...ford });
+  await opened.buy();
+  const sent = opened.alpaca.orders.slice(4).map(({ asset, side, qty }) => `${side} ${qty?.toFixed()} ${asset.symbol}`);
+  expect(sent).toEqual(['buy 10 F', 'sell 20 F', 'buy 5 AAPL', 'sell 15 AAPL']);
+});
+
+test('who is killed before the stop is back tells its owner at the next start', async () => {
+  await using opened = await openWith({}, stop);
+  await using copy = await tempHome();
+  const { broker, home } = opened;
+  const place = broker.placeOrder.bind(broker);
+  broker.placeOrder = async (...asked) => {
+    if (asked[1].orderType !== 'STP') return place(...asked);
+    await cp(home.root, copy.root, { recursive: true });
+    return { success: false, error: 'killed' };
+  };
+  await opened.buy();
+  const account = await opened.open(opened.connectAgain(), copy.root);
+  await account.orderSync.sync();
+  expect(account.git.status().refused?.[0]?.outcomes).toEqual(['stopEnded', 'unknown']);
+  await account.close();
+});
