@@ -47,7 +47,7 @@ browserTest('the line of worth ends at its right edge, also on a device whose cl
   await page.clock.install({ time: now - 3_600_000 });
   const points = [7_200_000, 60_000].map((ago) => ({ timestamp: new Date(now - ago), equity: '1', accounts: { [id]: '1' } }));
   await page.route('**/api/trading/snapshots/equity-curve?*', async (route) =>
-    route.fulfill({ response: await route.fetch(), json: { points } }),
+    route.fulfill({ response: await route.fetch(), json: { points, lastWorths: {} } }),
   );
   for (const path of ['/', '/portfolio']) {
     await page.goto(path);
