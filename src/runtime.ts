@@ -167,7 +167,8 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   await readConnectorConfig(home); // notes whose the chats are, before an agent can write another one into the file
   const inboxBridge = startInboxConnectorBridge({ ...chats, address: connectorAddress });
   stops.add('Inbox notifications', () => inboxBridge.stop());
-  const actionBridge = startConnectorActionBridge({ ...chats, accounts: trading.utaManager, tradingModePolicy: trading.tradingModePolicy });
+  const { utaManager: accounts, tradingModePolicy } = trading;
+  const actionBridge = startConnectorActionBridge({ ...chats, accounts, tradingModePolicy, heldUpPlan: workspaceService.heldUpPlan });
   stops.add('requests from chats', () => actionBridge.stop());
   const waitingOrders = createWaitingOrderNews({ ...chats, accounts: tradingAccounts, mayAgentsSend, clock: systemClock });
   const waitingOrderNews = createPump({ name: 'waiting-orders', every: '1m', onTick: () => waitingOrders.tell() });

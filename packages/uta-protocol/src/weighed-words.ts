@@ -1,9 +1,10 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
+import { truncate } from '@corvask/base/truncate.ts';
 import type { Decimal } from 'decimal.js';
 import type { WalletStatus } from './ledger.ts';
 import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
-import { capitalize } from './one-line.ts';
+import { capitalize, quoted } from './one-line.ts';
 import type { OrderTotal } from './order-sums.ts';
 import { shortOperationName } from './order-words.ts';
 import type { Weighed } from './weigh.ts';
@@ -20,6 +21,20 @@ const LONG_AGO_MS = 4 * 60 * 60_000;
 /** When a commit was prepared, where its reason may be out of date. */
 export const preparedLongAgo = ({ pendingSince = '' }: Pick<WalletStatus, 'pendingSince'>): Date | undefined =>
   Date.now() - Date.parse(pendingSince) > LONG_AGO_MS ? new Date(pendingSince) : undefined;
+
+/** A plan that was due again while its earlier order waits for the owner. */
+export interface HeldUpPlan {
+  workspaceId: string;
+  issueId: string;
+  title: string;
+  /** How often it was due since, and when last. */
+  count: number;
+  lastAt: number;
+}
+
+/** `lastly` is the time of the last one, as it stands in a sentence. */
+export const heldUpWords = ({ title, count }: HeldUpPlan, lastly: string, { runAgain }: { runAgain: string }): string =>
+  `${quoted(truncate(title, 100))} was due again ${count > 1 ? `${count} times, last ` : ''}${lastly}, and could prepare nothing here while this waits. If you want that order too, ${runAgain} once you have decided.`;
 
 /** All warnings, a line each. With several operations each says which one it is about. */
 export const warningLines = ({ operations }: Weighed): string[] => [

@@ -12,7 +12,7 @@ import { createUtaRequests, type UtaRequestOptions } from './uta-approvals.ts';
 
 const intervalMs = 1500;
 
-export interface ActionBridgeOptions extends Pick<UtaRequestOptions, 'accounts' | 'tradingModePolicy'> {
+export interface ActionBridgeOptions extends Pick<UtaRequestOptions, 'accounts' | 'tradingModePolicy' | 'heldUpPlan'> {
   home: string;
   inboxStore: Pick<InboxStore, 'get'>;
   workspaces: ReportWorkspaces;

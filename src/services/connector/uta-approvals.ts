@@ -20,7 +20,7 @@ import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { readOutcomes, type ReportingAccount } from '../uta-client/worded-operations.ts';
-import { buildConnectorUtaReview, linesThatFit, shortLine, type ReviewedAccounts } from './uta-review.ts';
+import { buildConnectorUtaReview, linesThatFit, shortLine, type FindHeldUpPlan, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
 const resultDeliveryMs = 60 * 60_000;
@@ -34,6 +34,7 @@ type DecidedAccount = NonNullable<Awaited<ReturnType<ReviewedAccounts['get']>>> 
 export interface UtaRequestOptions {
   accounts: Pick<ReviewedAccounts, 'listUTAs'> & { get(id: string): Promise<DecidedAccount | undefined> };
   tradingModePolicy: () => Promise<Pick<TradingModePolicy, 'mode'>>;
+  heldUpPlan?: FindHeldUpPlan | undefined;
   client: Pick<ConnectorClient, 'presentUta' | 'failUta'>;
   clock: Clock;
   warn: (text: string) => void;
@@ -51,7 +52,7 @@ class Refusal extends Error {
 /**
  * Gives a function that carries out a request and tells whether it is finished; else it is to be tried again, at once or "later".
  */
-export function createUtaRequests({ accounts, tradingModePolicy, client, clock, warn }: UtaRequestOptions) {
+export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, client, clock, warn }: UtaRequestOptions) {
   const assertFresh = ({ createdAt }: ConnectorUtaRequest) => {
     if (isConnectorActionExpired(createdAt, clock.now())) throw new Refusal('expired');
   };
@@ -130,7 +131,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, client, clock, 
       if (refusal.reason === 'delivery_failed') warn(errorMessage(error));
       return fail(request, refusal);
     }
-    const review = await buildConnectorUtaReview(accounts, await tradingModePolicy());
+    const review = await buildConnectorUtaReview(accounts, await tradingModePolicy(), heldUpPlan);
     try {
       await client.presentUta({ requestId, connectorId, review, ...(result && { result }) });
       return true;

@@ -2,7 +2,7 @@ import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review
 import { expect, test } from 'vitest';
 import { formatTelegramUtaConfirmPage } from '../../../services/connector/src/adapters/telegram-uta.ts';
 import { silentAccount } from './silent-account-fixture.ts';
-import { buildConnectorUtaReview } from './uta-review.ts';
+import { buildConnectorUtaReview, type FindHeldUpPlan } from './uta-review.ts';
 
 const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
 const placing = (order: object) => ({ action: 'placeOrder', contract, order: { action: 'BUY', orderType: 'LMT', ...order } });
@@ -18,7 +18,12 @@ async function reviewOf(
   const account = { id: 'paper', label, health: { tier: 'trading' } as const };
   const wallet = { staged, pendingHash: 'h', pendingMessage: 'Buy', head: null, commitCount: 0 };
   const broker = { ...silentAccount, status: async () => wallet, getOrders: async () => orders, getPositions };
-  const review = await buildConnectorUtaReview({ listUTAs: async () => [account], get: async () => broker as never }, { mode: 'pro' });
+  const heldUpPlan: FindHeldUpPlan = async ({ accountId, hash }) =>
+    label === 'Savings'
+      ? { workspaceId: accountId, issueId: hash, title: 'Weekly VTI', count: 1, lastAt: Date.UTC(2030, 0, 7, 9) }
+      : undefined;
+  const accounts = { listUTAs: async () => [account], get: async () => broker as never };
+  const review = await buildConnectorUtaReview(accounts, { mode: 'pro' }, heldUpPlan);
   return connectorUtaReviewSchema.parse(review).accounts[0] ?? expect.unreachable();
 }
 
@@ -37,6 +42,16 @@ test.for([
 ] as const)('%s can be approved in chat only when it is read whole', async ([, operation, words, hiddenOperationCount]) => {
   const summary = expect.stringContaining(words) as string;
   expect(await reviewOf([operation])).toMatchObject({ stagedCount: 1, hiddenOperationCount, operations: [{ summary }] });
+});
+
+test('a purchase that waits says which later one it has kept from being prepared', async () => {
+  const { remarks, hiddenOperationCount } = await reviewOf([placing({ totalQuantity: '1', lmtPrice: '5' })], 'Savings');
+  expect([remarks?.[0], hiddenOperationCount]).toEqual([
+    expect.stringMatching(
+      /^“Weekly VTI” was due again on 7 January 2030 at .*, and could prepare nothing here while this waits\. If you want that order too, ask an agent to run it again once you have decided\.$/,
+    ),
+    0,
+  ]);
 });
 
 test('a close names what would outlive its position', async () => {

@@ -22,12 +22,23 @@ import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
-import { moneyWords, failedReadingWords, preparedLongAgo, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
+import {
+  moneyWords,
+  failedReadingWords,
+  heldUpWords,
+  preparedLongAgo,
+  warningLines,
+  type HeldUpPlan,
+} from '@corvask/uta-protocol/weighed-words.ts';
+import { longTime } from '../../core/local-time.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
 export type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders' | 'tradeHistory'>;
+
+/** Of the plan that has prepared a commit, if it was due again since. */
+export type FindHeldUpPlan = (commit: { accountId: string; hash: string }) => Promise<HeldUpPlan | undefined>;
 
 /** The trading accounts as a chat needs them. */
 export interface ReviewedAccounts {
@@ -41,6 +52,7 @@ export const shortLine = (text: string, max: number): string => truncate(inPlain
 export async function buildConnectorUtaReview(
   accounts: ReviewedAccounts,
   { mode }: Pick<TradingModePolicy, 'mode'>,
+  heldUpPlan: FindHeldUpPlan = async () => undefined,
 ): Promise<ConnectorUtaReview> {
   if (mode === 'lite') return unavailable(describeTradingMode('lite'));
   let listed: Awaited<ReturnType<ReviewedAccounts['listUTAs']>>;
@@ -66,7 +78,9 @@ export async function buildConnectorUtaReview(
     shown.map(async ({ named, account, status, failure }): Promise<ConnectorUtaAccountReview | undefined> => {
       try {
         if (failure !== undefined) throw failure;
-        return account && status && { ...named, ...(await accountReview(status, account)) };
+        if (account === undefined || status === undefined) return undefined;
+        const { pendingHash: hash } = status;
+        return { ...named, ...(await accountReview(status, account, hash ? await heldUpPlan({ accountId: named.id, hash }) : undefined)) };
       } catch (error) {
         const summary = shortLine(plainInChat(errorMessage(error)), 120) || 'Could not read wallet status';
         const nothing = { pendingMessage: null, pendingHash: null, stagedCount: 0, hiddenOperationCount: 0 };
@@ -115,7 +129,7 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
 const formats = formatsOf('en');
 
 /** What waits in one account, as a chat shows it. */
-export async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAccount) {
+export async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAccount, heldUp?: HeldUpPlan) {
   const { sending, dropped, cutOff, refused = [] } = status;
   const lost = refused.find(({ hash }) => hash === cutOff?.hash); // the broker may have told of all of it since
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
@@ -140,6 +154,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
       ? []
       : [
           ...(preparedAt ? [`Prepared on ${preparedAt}`] : []),
+          ...(heldUp ? [heldUpWords(heldUp, `on ${longTime(heldUp.lastAt)}`, { runAgain: 'ask an agent to run it again' })] : []),
           ...moneyWords(weighed, formats),
           ...warningLines(weighed),
           ...(unread ? [unread] : []),

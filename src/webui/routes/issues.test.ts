@@ -21,6 +21,7 @@ async function board(replaced: Partial<IssueRouteService> = {}) {
     ...at,
     adapters: at.service.adapters,
     issueRuns,
+    heldUpPlan: async () => undefined,
     earlierIssueRuns: () => ({ items: [] }),
     earlierIssueReports: async () => ({ items: [] }),
     earlierIssueChanges: () => ({ items: [] }),

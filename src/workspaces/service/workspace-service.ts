@@ -20,6 +20,7 @@ import { HarnessSurfaceManager } from '../harness/harness-surfaces.ts';
 import { RUNTIME_STOP } from '../headless/run-failure.ts';
 import { createProgramFit } from '../launch/program-fit.ts';
 import { startDeskInbound } from '../issues/desk-inbound.ts';
+import { heldUpPlan } from '../issues/held-up-plan.ts';
 import { reportIssueTroubles } from '../issues/trouble-reports.ts';
 import { createIssueDiscussion } from '../issues/issue-discussion.ts';
 import { WorkspaceOperationGuard } from '../lifecycle/operation-guard.ts';
@@ -456,6 +457,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     }),
     computeSpawnPlan: launch.computeSpawnPlan,
     ...issueViews,
+    heldUpPlan: (commit: { accountId: string; hash: string }) => heldUpPlan(stores, commit),
     ...desks,
     issueTracker: tracker,
     issueRuns,

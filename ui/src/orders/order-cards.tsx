@@ -25,6 +25,7 @@ import {
   type WaitingWallet,
 } from '../trading-queries.ts';
 import { EveryField } from './every-field.tsx';
+import { HeldUpPlan } from './held-up-plan.tsx';
 import { useMakingWay } from './making-way.tsx';
 import { MoneyCard } from './money-card.tsx';
 import { OnItsWay, ownOnItsWayNote } from './on-its-way.tsx';
@@ -243,6 +244,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
         maySend={maySend}
       />
       {makingWay.offer}
+      {hash !== null && <HeldUpPlan accountId={account.id} hash={hash} />}
       <Problem error={decision.error && new Error(refusalWords(decision.error))} />
       {note !== undefined && <p class="quiet">{note}</p>}
       <footer>
