@@ -26,11 +26,11 @@ browserTest('a purchase beside its stop goes out with one press, an agent’s an
   await system.post(`${wallet}/commit`, { message: 'The month’s purchase', by: '@agent' });
   alpaca.setMarketOpen(false);
   const page = await owner.open('/orders');
-  await page.mouse.move(1, 1); // a button rests when the pointer comes into the page
   await page.getByText('and not overnight').waitFor();
   await pictured(page, 'making-way-closed');
   alpaca.setMarketOpen(true);
   await page.reload();
+  await page.mouse.move(1, 1); // a button rests when the pointer comes into the page
   await page.getByText('for all whole shares').waitFor();
   await pictured(page, 'making-way');
   expect(await faultsOf(page)).toEqual([]);
