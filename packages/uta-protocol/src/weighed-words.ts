@@ -1,13 +1,15 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
 import { truncate } from '@corvask/base/truncate.ts';
 import type { Decimal } from 'decimal.js';
+import type { BrokerOrder } from './account-readings.ts';
+import { decimalIfSet, waitsForTrigger } from './holding.ts';
 import type { WalletStatus } from './ledger.ts';
 import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { capitalize, quoted } from './one-line.ts';
 import type { OrderTotal } from './order-sums.ts';
-import { shortOperationName } from './order-words.ts';
-import type { Weighed } from './weigh.ts';
+import { ordersSentence, shortOperationName } from './order-words.ts';
+import type { Weighed, WeighedOperation } from './weigh.ts';
 
 /** What could not be read, and what that may lead to. */
 export function failedReadingWords({ operations, failedReadings }: Weighed): string | undefined {
@@ -44,6 +46,35 @@ export const warningLines = ({ operations }: Weighed): string[] => [
     ),
   ),
 ];
+
+/** All that make way for purchases, each once. */
+export const ordersMakingWayIn = ({ operations }: Weighed): BrokerOrder[] => [
+  ...new Map(operations.flatMap((one) => one.ordersMakingWay.map((order) => [order.orderId, order]))).values(),
+];
+
+/** What becomes of the orders that make way for purchases. Nothing where none does. */
+export function makingWayWords(weighed: Weighed, formats: NumberFormats): string | undefined {
+  const orders = ordersMakingWayIn(weighed);
+  if (orders.length === 0) return undefined;
+  const [stops, others] = [true, false].map((isStop) => orders.filter(({ order }) => waitsForTrigger(order.orderType) === isStop));
+  const all = weighed.operations.some(leavesPart) ? 'all whole shares' : 'all';
+  const isTrailing = stops!.some(({ order }) => order.orderType.startsWith('TRAIL'));
+  return [
+    `${stops!.length === 1 ? 'The stop comes' : 'The stops come'} back right after the purchase, for ${all} that you hold then${isTrailing ? ', and follows the price anew from there' : ''}.`,
+    others!.length > 0 && `This ends with it, and does not come back: ${ordersSentence(others!, formats)}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** Whether a part of a share will be held, which a stop for whole ones can't guard. */
+function leavesPart({ operation, position, ordersMakingWay }: WeighedOperation): boolean {
+  const bought = operation.action === 'placeOrder' ? decimalIfSet(operation.order.totalQuantity) : undefined;
+  const isWhole = ordersMakingWay.some(
+    ({ contract, order }) => contract.secType === 'STK' && decimalIfSet(order.totalQuantity)?.isInteger(),
+  );
+  return isWhole && bought?.add(position?.quantity ?? 0).isInteger() !== true;
+}
 
 /** "500.00 USD", or "500.00 to 9500.00 USD" where the offers lie far apart. */
 export function amountWords(

@@ -13,13 +13,15 @@ import {
   type ConnectorUtaRequest,
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
+import { isAtMarket } from '@corvask/uta-protocol/holding.ts';
 import type { OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
+import { ordersMakingWayIn } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
-import { readOutcomes, type ReportingAccount } from '../uta-client/worded-operations.ts';
+import { readOutcomes, weighOperations, type ReportingAccount } from '../uta-client/worded-operations.ts';
 import { buildConnectorUtaReview, linesThatFit, shortLine, type FindHeldUpPlan, type ReviewedAccounts } from './uta-review.ts';
 
 /** For so long the result of a decision is sent again when the owner's chat can't be reached. */
@@ -79,6 +81,9 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
       if (done !== undefined) return done;
     }
     if (sending?.hash === pendingHash) return 'underway';
+    // He has read of them in the review. A way out asks for nothing more.
+    const mayNeedWay = action === 'push' && staged.some((one) => one.action === 'placeOrder' && isAtMarket(one.order));
+    const cancelFirst = mayNeedWay ? ordersMakingWayIn(await weighOperations(account, staged)).map(({ orderId }) => orderId) : [];
     assertFresh(request); // after all that may take long
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
     if (action === 'push' && staged.length > maxUtaOperationsInChat(staged)) {
@@ -90,7 +95,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
         const { hash } = await account.reject(undefined, pendingHash);
         return rejectedResult(account, hash);
       }
-      const pushing = account.push(pendingHash, undefined, endedPositionsText);
+      const pushing = account.push(pendingHash, undefined, endedPositionsText, cancelFirst);
       if (!(await endsWithin(pushing, maxPushMs, clock))) return 'underway';
       const { hash } = await pushing;
       const unread = `Pushed ${commitLabel(account, hash)}\nWhat came of it cannot be read now: see it in Brivora → Orders.`;

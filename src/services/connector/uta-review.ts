@@ -26,6 +26,7 @@ import {
   moneyWords,
   failedReadingWords,
   heldUpWords,
+  makingWayWords,
   preparedLongAgo,
   warningLines,
   type HeldUpPlan,
@@ -148,6 +149,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     };
   });
   const unread = failedReadingWords(weighed);
+  const makingWay = makingWayWords(weighed, formats);
   const preparedAt = preparedLongAgo(status)?.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' });
   const allRemarks =
     listed.length === 0
@@ -157,6 +159,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
           ...(heldUp ? [heldUpWords(heldUp, `on ${longTime(heldUp.lastAt)}`, { runAgain: 'ask an agent to run it again' })] : []),
           ...moneyWords(weighed, formats),
           ...warningLines(weighed),
+          ...(makingWay ? [`Your approval cancels what is in its way. ${makingWay}`] : []),
           ...(unread ? [unread] : []),
         ];
   const remarks = linesThatFit(allRemarks, maxReview - length - allRemarks.length, moreRemarksText);

@@ -182,11 +182,17 @@ export class UTAAccountSDK {
   }
   /**
    * Sends the pending commit to the broker; `by` is the agent that does so without the owner. One that would end other positions than the owner
-   * has read of in `endedPositionsText` is refused. When the answer is lost, the error says that the outcome is unknown.
+   * has read of in `endedPositionsText` is refused. The orders of `cancelFirst` make way for its purchases. When the answer is lost, the error says
+   * that the outcome is unknown.
    */
-  async push(expectedPendingHash: string, by?: string, endedPositionsText?: string): Promise<JsonForm<PushResult>> {
+  async push(
+    expectedPendingHash: string,
+    by?: string,
+    endedPositionsText?: string,
+    cancelFirst?: readonly string[],
+  ): Promise<JsonForm<PushResult>> {
     try {
-      return await this.#post('wallet/push', { expectedPendingHash, by, endedPositionsText });
+      return await this.#post('wallet/push', { expectedPendingHash, by, endedPositionsText, cancelFirst });
     } catch (error) {
       if (error instanceof WriteRefusedError || error instanceof UTAHttpError || wasNeverSent(error)) throw error;
       throw new Error(`${errorMessage(error)} — ${outcomeUnknownText}`, { cause: error });

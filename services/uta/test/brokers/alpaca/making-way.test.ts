@@ -1,15 +1,19 @@
 // Alpaca takes no purchase at the market beside a stop for the same share: that makes way in one press, and comes back for all that is held then.
 import { cp } from 'node:fs/promises';
+import { systemClock } from '@corvask/base/clock.ts';
+import type { ConnectorUtaReview } from '@corvask/connector-protocol/uta-review.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
-import { unopenedAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
+import { openAlpaca, unopenedAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { expect, test } from 'vitest';
+import { createUtaRequests } from '#src/services/connector/uta-approvals.ts';
 import { jsonFormOf } from '../../../src/domain/trading/git/commit-record.ts';
 import { openLedgerFile } from '../../../src/domain/trading/git/ledger-file.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
+import { openServed } from '../served-account-fixture.ts';
 
 const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', tif: 'GTC', totalQuantity: '10' } as const;
 const stop = { action: 'SELL', orderType: 'STP', auxPrice: '80' } as const;
@@ -161,6 +165,36 @@ test.for<[string, held: string, stops: string[], purchase: object, Circumstances
   const placed = [...submitted, ...rejected].filter(({ action }) => action === 'placeOrder');
   expect(placed.find(({ status }) => status !== 'submitted')).toMatchObject(became);
   expect([alpaca.positions.get('AAPL')?.qty.toFixed(), await waiting()]).toEqual([held, stops.map((size) => `SELL ${size} STP`)]);
+});
+
+test('who approves the purchase in a chat reads the same there, and his stop is back', async () => {
+  const { broker, clock } = await openAlpaca({ cash: '10000' });
+  await using served = await openServed({ broker, clock, keys: ['AAPL'] });
+  const { account, sdk } = served;
+  const propose = (terms: Partial<PlaceOrderParams> = {}) => {
+    account.stagePlaceOrder({ ...order, ...terms });
+    return account.commit('The month').hash;
+  };
+  await account.push(propose());
+  await account.push(propose(stop));
+  propose({ totalQuantity: '5' });
+  const answers: { review?: ConnectorUtaReview }[] = [];
+  const tell = async (one: object) => void answers.push(one);
+  const request = createUtaRequests({
+    accounts: { listUTAs: async () => [{ id: sdk.id, label: sdk.label, health: { tier: 'trading' } }], get: async () => sdk },
+    tradingModePolicy: async () => ({ mode: 'pro' }),
+    client: { presentUta: tell, failUta: tell },
+    clock: systemClock,
+    warn: () => undefined,
+  });
+  const ids = { requestId: 'r', connectorId: 'telegram', createdAt: new Date().toISOString() };
+  await request({ ...ids, action: 'review' });
+  const { pendingHash, remarks } = answers[0]!.review!.accounts[0]!;
+  expect(remarks).toContain(
+    'Your approval cancels what is in its way. The stop comes back right after the purchase, for all that you hold then.',
+  );
+  await request({ ...ids, action: 'push', utaId: sdk.id, pendingHash: pendingHash! });
+  expect(answers[1]).toMatchObject({ result: { kind: 'pushed', message: expect.stringContaining('Sell 15 AAPL') } });
 });
 
 test('while the market is closed nothing makes way, and the purchase goes on waiting for its owner', async () => {
