@@ -14,7 +14,7 @@ import { AccountTitle } from '../trading/account-title.tsx';
 import { ClosedAccounts } from '../trading/closed-accounts.tsx';
 import { FirstAccount } from '../trading/first-account.tsx';
 import { IdleAccounts } from '../trading/idle-accounts.tsx';
-import { useLastKnown } from '../trading/last-known.ts';
+import { lastKnownQuery, useLastKnown } from '../trading/last-known.ts';
 import { Positions } from '../trading/positions.tsx';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { WorthPanel } from '../trading/worth-panel.tsx';
@@ -38,7 +38,10 @@ function AllAccounts() {
   const answering = (accounts.data ?? []).filter(({ health }) => health.status !== 'offline');
   const positions = useQueries({ queries: answering.map(({ id }) => positionsQuery(id)) });
   const amounts = useQueries({ queries: answering.map(({ id }) => worthQuery(id)) });
-  const isReady = useReady(accounts.data?.length === 0 || (worth.isSettled && [orders, ...positions, ...amounts].every(isSettled)));
+  const silent = (accounts.data ?? []).filter((account) => accountState(account).dot === 'wrong');
+  const lastKnown = useQueries({ queries: silent.map(({ id }) => lastKnownQuery(id)) });
+  const parts = [orders, ...positions, ...amounts, ...lastKnown];
+  const isReady = useReady(accounts.data?.length === 0 || (worth.isSettled && parts.every(isSettled)));
   return (
     <>
       <header class="title">

@@ -74,7 +74,6 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
   const { amount, priceUnit } = sum;
   /** What one of them is for; a hundredth where its price is in pence. */
   const units = priceUnit === currency ? Number(instrument.multiplier) || 1 : 1;
-  const cash = action === 'BUY' && worth?.baseCurrency === currency && sum.isPaidInCash ? worth.totalCashValue : undefined;
   const storeDecimal = (field: string) => (decimal: string | undefined) => setDecimals((known) => ({ ...known, [field]: decimal }));
 
   const check = (form: HTMLFormElement) => {
@@ -160,7 +159,9 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
             </b>
           </p>
         )}
-        {amount && cash !== undefined && <p class="quiet">You have {money(cash, currency)} in cash.</p>}
+        {amount && action === 'BUY' && sum.isPaidInCash && worth && (
+          <p class="quiet">You have {money(worth.totalCashValue, worth.baseCurrency)} in cash.</p>
+        )}
         {/* Until then pence would read as pounds. */}
         {isUndescribed && <Problem error={details.error} />}
         <footer>
