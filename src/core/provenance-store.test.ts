@@ -48,6 +48,19 @@ test('what was acknowledged is in the file, which is private', async () => {
   expect(store.list({ limit: 100 })).toHaveLength(2);
 });
 
+test('the trades of a run are known by it, and by its Session', async () => {
+  await using home = await tempHome();
+  const store = await ArtifactProvenanceStore.load(home.path('p.json'), logger);
+  const decide = (decisionId: string, at: number, origin: ProvenanceOrigin) =>
+    store.append({ artifact: { kind: 'trade-decision', accountId: 'paper', decisionId }, action: 'decided', origin, at });
+  await decide('first', 1, session('run-1'));
+  await decide('second', 2, session('run-2'));
+  await decide('by hand', 3, session());
+  await store.append(update(4));
+  const ids = (of: string) => store.tradeDecisionsOf(of).map(({ decisionId }) => decisionId);
+  expect([ids('run-1'), ids('r'), ids('run-3')]).toEqual([['first'], ['by hand', 'second', 'first'], []]);
+});
+
 test('updates of one piece of work fold into one record', async () => {
   await using home = await tempHome();
   const store = await ArtifactProvenanceStore.load(home.path('p.json'), logger);

@@ -10,12 +10,16 @@ import {
   recordSchema,
   type ArtifactRef,
   type ProvenanceAction,
+  type ProvenanceOrigin,
   type ProvenanceRecord,
+  type TradeDecision,
 } from './provenance.ts';
 import { RecordLog, type ListPage } from './record-log.ts';
 
 /** The window within which repeated updates by one actor count as one. */
 export const ACTIVITY_UPDATE_COALESCE_MS = 900_000;
+
+const MAX_LISTED_TRADES = 50;
 
 export type ProvenanceInput = Omit<ProvenanceRecord, 'id'> & { id?: string | undefined };
 
@@ -43,6 +47,7 @@ export class ArtifactProvenanceStore {
       id: ({ id }) => id,
       at: ({ at }) => at,
       lists: listsOf,
+      indexVersion: 2,
       mode: 0o600,
       log: logger,
       onProgress,
@@ -88,6 +93,14 @@ export class ArtifactProvenanceStore {
     return oldestFirst(records);
   }
 
+  /** The trades that an agent has last decided on in a run, or in a Session, which is named by its `resumeId`. */
+  tradeDecisionsOf(id: string): TradeDecision[] {
+    const records = this.#records.newest({ list: listNames.trades(id), limit: MAX_LISTED_TRADES });
+    return records.flatMap(({ artifact }) => {
+      return artifact.kind === 'trade-decision' ? [{ accountId: artifact.accountId, decisionId: artifact.decisionId }] : [];
+    });
+  }
+
   latest(query: ProvenanceQuery = {}): ProvenanceRecord | null {
     return this.list({ ...query, limit: 1 })[0] ?? null;
   }
@@ -111,6 +124,7 @@ const selectionOf = ({ artifact, action, resumeId }: ProvenanceQuery) => ({
 const listNames = {
   fingerprint: (fingerprint: string) => `act ${fingerprint}`,
   session: (resumeId: string) => `by ${resumeId}`,
+  trades: (runOrSession: string) => `trades of ${runOrSession}`,
   /** All revisions of a report are one artifact. */
   artifact: (artifact: ArtifactRef, action = 'any') =>
     `${action} ${JSON.stringify({ ...artifact, revision: undefined }, Object.keys(artifact).toSorted())}`,
@@ -121,8 +135,13 @@ const listsOf = ({ artifact, action, origin, fingerprint }: ProvenanceRecord): s
   listNames.artifact(artifact),
   listNames.artifact(artifact, action),
   ...(origin.kind === 'session' ? [listNames.session(origin.resumeId)] : []),
+  ...(artifact.kind === 'trade-decision' ? actorsOf(origin).map(listNames.trades) : []),
   ...(fingerprint === undefined ? [] : [listNames.fingerprint(fingerprint)]),
 ];
+
+/** The ids of the Session and of the run in which something was done. */
+const actorsOf = (origin: ProvenanceOrigin): string[] =>
+  origin.kind === 'session' ? [origin.resumeId, ...(origin.execution?.kind === 'headless' ? [origin.execution.taskId] : [])] : [];
 
 const parse = (row: unknown) => recordSchema.safeParse(row).data;
 

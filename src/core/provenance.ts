@@ -32,6 +32,8 @@ export const artifactRefSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('trade-decision'), accountId: text, decisionId: text }),
 ]);
 export type ArtifactRef = z.infer<typeof artifactRefSchema>;
+/** A commit to an account's ledger. */
+export type TradeDecision = Omit<Extract<ArtifactRef, { kind: 'trade-decision' }>, 'kind'>;
 
 export const provenanceActions = ['created', 'updated', 'commented', 'sent', 'decided', 'reconstructed'] as const;
 export type ProvenanceAction = (typeof provenanceActions)[number];

@@ -36,6 +36,7 @@ import { createPreferencesRoutes } from './routes/preferences.ts';
 import { createReferenceRoutes } from './routes/reference.ts';
 import { createScheduleRoutes } from './routes/schedule.ts';
 import { createToolsRoutes } from './routes/tools.ts';
+import { createTradeDecisionRoutes } from './routes/trade-decisions.ts';
 import { createTradingConfigRoutes } from './routes/trading-config.ts';
 import { createTradingProxyRoutes } from './routes/trading-proxy.ts';
 import { createUiLayoutRoutes } from './routes/ui-layout.ts';
@@ -116,6 +117,7 @@ function workspaceRoutes(
     ['/api/agent-conversations', 'agents too', createAgentConversationRoutes(service.agentConversationLog)],
     ['/api/schedule', 'agents too', createScheduleRoutes(service)],
     ['/api/issues', 'owner', createIssuesRoutes(service, log)],
+    ['/api/trade-decisions', 'owner', createTradeDecisionRoutes(service)],
     ['/api/office', 'owner', createOfficeRoutes(service)],
     ['/api/inquiries', 'owner', createInquiryRoutes(service, service.inboxStore)],
     ['/api/entities', 'agents too', createEntityRoutes(entities, service.registry)],

@@ -118,6 +118,31 @@ browserTest('the owner is told what became of an order although the run that pro
   expect(owner.problems).toEqual([]);
 });
 
+browserTest('where an agent has said that an order waits, the owner reads what became of it', async () => {
+  await using owner = await openInterface();
+  const { system } = owner;
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator' })).body as { id: string };
+  const wallet = `/api/trading/uta/${id}/wallet`;
+  const order = { nerithId: `${id}|VTI`, action: 'BUY', orderType: 'MKT', totalQuantity: '5' };
+  await eventually(async () => expect((await system.post(`${wallet}/stage-place-order`, order)).status).toBe(200));
+  const { hash } = (await system.post(`${wallet}/commit`, { message: 'Each month' })).body as { hash: string };
+  const page = await owner.open('/market');
+  const monthly = run('monthly', 10, { status: 'done', finding: '$500 of VTI waits for your approval.' });
+  await page.route('**/api/headless?issues=1*', (route) => route.fulfill({ json: { tasks: [monthly], page: { nextCursor: null } } }));
+  const decisions = { [monthly.taskId]: [{ accountId: id, decisionId: hash }] };
+  await page.route('**/api/trade-decisions?*', (route) => route.fulfill({ json: decisions }));
+  await page.goto('/');
+  const said = page.getByRole('listitem').filter({ hasText: 'waits for your approval' });
+  await said.waitFor();
+  expect(await said.textContent()).not.toContain('Since then');
+  await system.post(`${wallet}/push`, { expectedPendingHash: hash });
+  await said.getByText('Since then: Bought 5 VTI at 100.00.').waitFor();
+  await page.goto('/automation');
+  await said.getByText('Since then: Bought 5 VTI at 100.00.').waitFor();
+  expect(await faultsOf(page)).toEqual([]);
+  expect(owner.problems).toEqual([]);
+});
+
 browserTest('the first page stays although nothing of trading can be read', async () => {
   await using owner = await openInterface();
   const page = await owner.open('/market');

@@ -7,6 +7,7 @@ import { post } from './api.ts';
 import { getPart, useLongQuery } from './long-list.tsx';
 import { formHandler } from './form-handler.ts';
 import { NoAnswer } from './no-answer.tsx';
+import { OutcomeOfRun } from './orders/outcome-note.tsx';
 import { TakeoverCard } from './sessions/takeover-card.tsx';
 import { isOwnerQuestion, useTakeovers } from './sessions/takeover-queries.ts';
 import { Text } from './text.tsx';
@@ -64,6 +65,7 @@ export function Questions({ path, hint, extra = {}, comment, isUnanswerable = fa
               <li key={taskId}>
                 <strong>{inquiry?.question}</strong>
                 {assistantText !== null && <Text body={assistantText} workspace={workspaceId} belowHeading={3} />}
+                {status === 'done' && <OutcomeOfRun id={taskId} />}
                 {status === 'running' && <span class="quiet">The agent thinks about it.</span>}
                 {status === 'waiting' && <span class="quiet">It waits for the agent.</span>}
                 {(status === 'failed' || status === 'interrupted' || (status === 'done' && assistantText === null)) && (

@@ -12,6 +12,7 @@ import type { SimulatorState } from '../../services/uta/src/domain/trading/broke
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
 import { every, get, LATER, post, queryClient, SOON, StartingError, tradingHasStopped } from './api.ts';
+import { joinedReader } from './joined-reader.ts';
 import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
 import { pageLocale, quotedText } from './format.ts';
@@ -106,23 +107,18 @@ const isPending = ({ wallet }: WaitingWallet) => awaitsDecision(wallet);
 
 type DetailsByInstrument = Record<string, ContractDetails | null>;
 
-/** By account: the instruments that are about to be asked for, and the answer for all of them. */
-const nextDetails = new Map<string, { nerithIds: string[]; details: Promise<DetailsByInstrument> }>();
+const detailsReaders = new Map<string, (nerithId: string) => Promise<ContractDetails | null | undefined>>();
+const detailsReaderOf = (accountId: string) =>
+  joinedReader(
+    async (nerithIds) =>
+      (await post<{ details: DetailsByInstrument }>(`${accountPath(accountId)}/contracts/details-of-all`, { nerithIds })).details,
+  );
 
-/** What one part of the page after the other asks for in the same moment is one request, also for fifty positions. */
 async function readInstrumentDetails(nerithId = ''): Promise<ContractDetails | null> {
   const accountId = parseNerithId(nerithId)?.utaId ?? '';
-  let next = nextDetails.get(accountId);
-  if (next === undefined) {
-    const nerithIds: string[] = [];
-    const details = new Promise((resolve) => setTimeout(resolve)).then(async () => {
-      nextDetails.delete(accountId);
-      return (await post<{ details: DetailsByInstrument }>(`${accountPath(accountId)}/contracts/details-of-all`, { nerithIds })).details;
-    });
-    nextDetails.set(accountId, (next = { nerithIds, details }));
-  }
-  next.nerithIds.push(nerithId);
-  const details = (await next.details)[nerithId];
+  const read = detailsReaders.get(accountId) ?? detailsReaderOf(accountId);
+  detailsReaders.set(accountId, read);
+  const details = await read(nerithId);
   if (details === undefined) throw new Error('The broker tells nothing of this instrument now.');
   return details;
 }

@@ -1,5 +1,6 @@
 // Whether the schedule of an Issue will run, and what to do when it will not.
 import { longTime } from '#src/core/local-time.ts';
+import type { TradeDecision } from '#src/core/provenance.ts';
 import type { HeadlessTaskStatus } from '../headless/task-registry.ts';
 import type { AgentAvailability } from '../launch/agent-detection.ts';
 import type { IssueAssigneeSession } from './assignee-session.ts';
@@ -14,12 +15,6 @@ export interface IssueAutomationRuntime {
   agent: string;
   displayName: string;
   installed: boolean;
-}
-
-export interface TradeDecision {
-  accountId: string;
-  /** Of its commit. */
-  decisionId: string;
 }
 
 export interface IssueAutomationHealth {

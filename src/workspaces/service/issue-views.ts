@@ -2,18 +2,14 @@
 // to their author on the way.
 import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
+import type { TradeDecision } from '#src/core/provenance.ts';
 import type { ArtifactProvenanceStore } from '#src/core/provenance-store.ts';
 import type { ListPage } from '#src/core/record-log.ts';
 import { hasRunOnce, namedTime } from '#src/core/schedule.ts';
 import type { AdapterRegistry } from '../adapter-registry.ts';
 import { isScheduledRun, type HeadlessTaskRecord, type HeadlessTaskRegistry } from '../headless/task-registry.ts';
 import { projectIssueAssigneeSession, type IssueAssigneeSession } from '../issues/assignee-session.ts';
-import {
-  issueAutomationHealth,
-  issueAutomationOwnerState,
-  issueAutomationRuntime,
-  type TradeDecision,
-} from '../issues/automation-health.ts';
+import { issueAutomationHealth, issueAutomationOwnerState, issueAutomationRuntime } from '../issues/automation-health.ts';
 import { issueAssigneeResumeId, UNASSIGNED_ASSIGNEE } from '../issues/issue-assignee.ts';
 import {
   annotateNameCollisions,
@@ -72,7 +68,7 @@ export interface IssueViewOptions {
   claims: Pick<ResumeClaims, 'isInUse'>;
   executions: { admission: Pick<SessionAdmission, 'blocks'> };
   issueObserver: Pick<IssueObserver, 'observeIssueRecords'>;
-  provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'list' | 'pageOf'>;
+  provenanceStore: Pick<ArtifactProvenanceStore, 'all' | 'tradeDecisionsOf' | 'pageOf'>;
   inboxStore: Pick<InboxStore, 'read'>;
   log: Pick<StructuredLogger, 'warn'>;
 }
@@ -115,13 +111,8 @@ export function createIssueViews(options: IssueViewOptions) {
   }
 
   /** What a run that did not end well has decided on trades. */
-  function decisionsOf({ taskId, resumeId, status }: HeadlessTaskRecord): TradeDecision[] {
-    if (status === 'running' || status === 'done' || !resumeId) return [];
-    return provenanceStore.list({ resumeId, action: 'decided', limit: MAX_LISTED_ACTS }).flatMap(({ artifact, origin }) => {
-      const isItsOwn = origin.kind === 'session' && origin.execution?.kind === 'headless' && origin.execution.taskId === taskId;
-      return isItsOwn && artifact.kind === 'trade-decision' ? [{ accountId: artifact.accountId, decisionId: artifact.decisionId }] : [];
-    });
-  }
+  const decisionsOf = ({ taskId, status }: HeadlessTaskRecord): TradeDecision[] =>
+    status === 'running' || status === 'done' ? [] : provenanceStore.tradeDecisionsOf(taskId);
 
   const scheduled = (wsId: string, issue: ScheduledIssue, at: number) => snapshotScheduledIssue(issue, markers.momentOf(wsId, issue, at));
 

@@ -11,6 +11,7 @@ import { dateAndTime, factLine, moment } from '../format.ts';
 import { decisionWords, useFollowUps } from '../inbox/follow-ups.ts';
 import { getPart, useLongList, type ListPart } from '../long-list.tsx';
 import { NoAnswer } from '../no-answer.tsx';
+import { OutcomeOfRun } from '../orders/outcome-note.tsx';
 import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
@@ -74,6 +75,7 @@ export function Runs({ path, newest }: { path: string; newest: ListPart<IssueRun
             <li key={taskId} class="row">
               <div>
                 {finding === undefined ? words : plainExcerpt(finding)}
+                {status === 'done' && <OutcomeOfRun id={taskId} />}
                 <span class="block small quiet">{factLine(finding && words, nameOf(agent), moment(startedAt))}</span>
                 {failure && (
                   <div class="needs">

@@ -20,6 +20,7 @@ import { scheduleInWords } from '../issues/schedule-words.ts';
 import { OrderedByRun } from '../issues/ordered-by-run.tsx';
 import { StartRun } from '../issues/start-run.tsx';
 import { Line, Lines } from '../line.tsx';
+import { OutcomeOfRun } from '../orders/outcome-note.tsx';
 import { useLongQuery } from '../long-list.tsx';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { isOwnSystem } from '../relay.ts';
@@ -115,6 +116,7 @@ function LastRuns({ issues }: { issues: IssueWithWorkspace[] }) {
             about={
               <>
                 {status === 'done' && finding !== undefined && <span class="clipped">{plainExcerpt(finding)}</span>}
+                {status === 'done' && <OutcomeOfRun id={taskId} />}
                 {`${runWords(status, durationMs)} · ${moment(startedAt)}`}
               </>
             }
