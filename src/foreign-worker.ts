@@ -11,6 +11,7 @@ import type { LinkScan } from './workspaces/link-scan.ts';
 const jobs = {
   readStickerJournal: async (workspace: string) => (await import('./workspaces/upgrades/sticker-journal.ts')).readStickerJournal(workspace),
   readTurnReply: async (path: string) => (await import('./workspaces/headless/turn-reply.ts')).readTurnReply(path),
+  readRunMessages: async (path: string) => (await import('./workspaces/headless/run-messages.ts')).readRunMessages(path),
   readIssueThread: async (thread: Parameters<typeof readIssueThread>[0]) =>
     (await import('./workspaces/issues/issue-thread.ts')).readIssueThread(thread),
   readSnapshot: async (file: { workspace: string; path: string }) =>

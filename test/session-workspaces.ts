@@ -126,7 +126,8 @@ export async function sessionWorkspaces({
     SessionEndNeeds & { executions: Omit<SessionStartNeeds['interactive'], 'prompt'> } = {
     claims,
     log,
-    recentMessages: { read: async () => [{ role: 'user', content: 'Good morning' }], remove: async () => undefined },
+    headlessLogsDir: home.path('headless-logs'),
+    recentMessages: { read: async () => undefined, remove: async () => undefined },
     conversations: createSessionConversations({
       firstPrompts: createFirstPrompts({
         resolveRuntimeWorkspace: active,

@@ -10,6 +10,7 @@ import type { ResumeRegistry } from '../../workspaces/sessions/resume-registry.t
 export interface SessionService extends Pick<
   WorkspaceService,
   | 'managerWorkspace'
+  | 'headlessLogsDir'
   | 'resolveRuntimeWorkspace'
   | 'replaceSessionRuntime'
   | 'isResumeActive'
@@ -29,7 +30,7 @@ export interface SessionService extends Pick<
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findById' | 'findByResumeId' | 'pageOf' | 'firstPageOf' | 'update'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'latestForResumeId'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'latestForResumeId'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   recentMessages: Pick<WorkspaceService['recentMessages'], 'read'>;
   pool: { get(recordId: string): { pid: number; startedAt: number } | undefined };

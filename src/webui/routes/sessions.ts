@@ -26,6 +26,11 @@ export function sessionRoutes(options: SessionRouteOptions) {
       })
       .get('/:id/sessions', (c) => {
         const { id } = validIds(c.req.param());
+        const resumeId = c.req.query('resumeId');
+        if (resumeId !== undefined) {
+          const record = service.sessionRegistry.findByResumeId(id, resumeId);
+          return c.json({ sessions: record && isListed(record) ? [service.publicSession(record)] : [], hasMore: false });
+        }
         const limit = wholeNumber(c.req.query('limit'), SESSIONS_PER_WORKSPACE, 500);
         const { items, before } = service.sessionRegistry.pageOf(id, { before: c.req.query('before'), limit, isWanted: isListed });
         return longAnswer({ sessions: items.map(service.publicSession), hasMore: before !== undefined, before });

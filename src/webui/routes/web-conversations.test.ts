@@ -1,4 +1,6 @@
+import { writeJson } from '@corvask/base/json-file.ts';
 import { expect, test } from 'vitest';
+import { headlessLogPaths } from '#src/workspaces/headless/task-registry.ts';
 import { SessionRuntimeBindingError } from '#src/workspaces/launch/session-runtime-binding.ts';
 import { SessionAdmissionError } from '#src/workspaces/sessions/launch-block.ts';
 import { sessionWorkspaces, type StartAnswer } from '#test/session-workspaces.ts';
@@ -38,6 +40,29 @@ test('a Session is shown as a chat in place of its terminal', async () => {
   expect(prompts).toEqual([' Hello ', 'r  yes', 'abort']);
   expect(await call('POST', `/desk/sessions/${sessionId}/pause`)).toEqual([200, { ok: true, wasRunning: true }]);
   expect(service.sessionRegistry.get('desk', sessionId)).toMatchObject({ state: 'paused', surface: 'webpi' });
+});
+
+test('what ran in the background is read before its owner goes on with it', async () => {
+  await using world = await withSession();
+  const { call, path, service, headlessTasks, resumeId } = world;
+  const { headlessLogsDir } = service;
+  const { taskId } = await headlessTasks.create({ resumeId, wsId: 'desk', agent: 'claude', prompt: 'Look at gold', startedAt: 1 });
+  const blocks = [
+    { type: 'tool', id: 't', name: 'Bash', status: 'completed', input: { command: 'date' }, output: 'Monday' },
+    { type: 'text', text: 'It shines.' },
+  ];
+  await writeJson(headlessLogPaths(headlessLogsDir, taskId).structured, { schemaVersion: 1, blocks });
+  expect(await call('GET', `${path}/said`)).toMatchObject([
+    200,
+    {
+      messages: [
+        { role: 'user', content: 'Look at gold' },
+        { role: 'assistant', content: [{ type: 'toolCall', id: 't', arguments: { command: 'date' } }] },
+        { role: 'toolResult', toolCallId: 't', content: 'Monday' },
+        { role: 'assistant', content: [{ type: 'text', text: 'It shines.' }] },
+      ],
+    },
+  ]);
 });
 
 test('a conversation that does not open says why', async () => {

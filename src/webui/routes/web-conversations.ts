@@ -1,6 +1,7 @@
 import { Hono, type Context } from 'hono';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
 import * as z from 'zod';
+import { foreignWork } from '../../core/foreign-work.ts';
 import { longAnswer } from '../../core/long-answer.ts';
 import { readOptionalJson, refusal, safeJson } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
@@ -8,6 +9,8 @@ import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runt
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
+import { headlessLogPaths } from '../../workspaces/headless/task-registry.ts';
+import type { WebSessionMessage } from '../../workspaces/web-session/web-message.ts';
 import type { WebSessionSnapshot } from '../../workspaces/web-session/web-transport.ts';
 import { pausedError, sessionBusyError, sessionInUseError } from '../../workspaces/sessions/session-start-error.ts';
 import type { SessionRouteOptions } from './session-service.ts';
@@ -17,6 +20,8 @@ import { managerWebOptions } from './workspace-manager.ts';
 import { runtimeWorkspace } from './workspace-request.ts';
 
 const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });
+
+const MAX_SHOWN_RUNS = 20;
 
 /** A Session shown as a chat. Mounted under `/api/workspaces`. */
 export function webConversationRoutes({ service, appHome, log }: SessionRouteOptions) {
@@ -48,6 +53,17 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
     } catch (err) {
       throw refusal(409, error, errorMessage(err));
     }
+  }
+
+  /** The newest tasks and answers of a Session that has only run in the background. */
+  async function saidInRuns({ resumeId }: SessionRecord): Promise<WebSessionMessage[]> {
+    const runs = service.headlessTasks.list({ resumeId, limit: MAX_SHOWN_RUNS }).toReversed();
+    const turns = runs.map(async ({ taskId, prompt }): Promise<WebSessionMessage[]> => {
+      const { structured } = headlessLogPaths(service.headlessLogsDir, taskId);
+      const answer = await foreignWork('readRunMessages', structured).catch(() => []);
+      return [{ role: 'user', content: prompt }, ...answer];
+    });
+    return (await Promise.all(turns)).flat();
   }
 
   return (
@@ -92,9 +108,10 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
         return (since ?? revisionIn(c, 'revision')) === revision ? c.json({ unchanged: true, revision }) : longAnswer({ snapshot });
       })
       /** The last messages of a chat in which no agent runs. */
-      .get('/:id/sessions/:sid/web/said', async (c) =>
-        longAnswer({ messages: (await service.recentMessages.read(sessionNamed(service, c))) ?? [] }),
-      )
+      .get('/:id/sessions/:sid/web/said', async (c) => {
+        const record = sessionNamed(service, c);
+        return longAnswer({ messages: (await service.recentMessages.read(record)) ?? (await saidInRuns(record)) });
+      })
       .post('/:id/sessions/:sid/web/prompt', async (c) => {
         const record = sessionNamed(service, c);
         const { message } = await safeJson(c);

@@ -1,27 +1,32 @@
 import { useLocation } from 'preact-iso';
 import type { ComponentChildren } from 'preact';
-import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
 import { Action } from '../action.tsx';
-import { post } from '../api.ts';
-import { readSessions } from './session-queries.ts';
+import { get, post } from '../api.ts';
+import { isChat, useAgents, type Session } from './session-queries.ts';
+
+interface OpenConversationProps {
+  wsId: string;
+  resumeId: string;
+  children: ComponentChildren;
+}
 
 /**
- * Goes on, in the page of the Sessions, with what an agent did in the background. One that may not start is shown there, too: its page
- * says why, and lets the owner allow it.
+ * Leads to what an agent did in the background. As a chat it goes on with the owner's next words, in a terminal at once. One that may not
+ * start is shown there, too: its page says why, and lets the owner allow it.
  */
-export function OpenConversation({ wsId, resumeId, children }: { wsId: string; resumeId: string; children: ComponentChildren }) {
+export function OpenConversation({ wsId, resumeId, children }: OpenConversationProps) {
   const { route } = useLocation();
-  const open = async () => {
-    const opened = post<{ session: PublicSession }>(`/workspaces/${wsId}/resumes/${resumeId}/session`);
-    return opened.then(
-      (answer) => answer.session,
-      async (error: unknown) => {
-        const { items } = await readSessions(wsId, undefined, 200);
-        const resting = items.find((one) => one.resumeId === resumeId);
-        if (resting === undefined) throw error;
-        return resting;
-      },
-    );
+  const { data: agents } = useAgents();
+  const open = async (): Promise<Session> => {
+    const { sessions } = await get<{ sessions: Session[] }>(`/workspaces/${wsId}/sessions?resumeId=${resumeId}`);
+    const [resting] = sessions;
+    if (resting && isChat(resting, agents)) return resting;
+    try {
+      return (await post<{ session: Session }>(`/workspaces/${wsId}/resumes/${resumeId}/session`)).session;
+    } catch (error) {
+      if (resting === undefined) throw error;
+      return resting;
+    }
   };
   return (
     <Action run={open} refresh={['sessions']} onDone={({ id }) => route(`/chat/${id}`)}>

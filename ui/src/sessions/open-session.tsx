@@ -1,5 +1,4 @@
 import { useLocation } from 'preact-iso';
-import type { ComponentType } from 'preact';
 import { useState } from 'preact/hooks';
 import { Submit, useAction } from '../action.tsx';
 import { Problem } from '../answer.tsx';
@@ -14,18 +13,11 @@ import { lazyComponent } from '../lazy-component.tsx';
 import { Menu } from '../menu.tsx';
 import { enteredText } from '../schema-fields.tsx';
 import { Interrupt, SessionBlocks } from './session-blocks.tsx';
-import { sessionPath, sessionTitle, useAgents, type Session } from './session-queries.ts';
+import { isChat, sessionPath, sessionTitle, useAgents, type Session } from './session-queries.ts';
 import { TakeoverCard } from './takeover-card.tsx';
 import { useTakeovers } from './takeover-queries.ts';
 
 const Terminal = lazyComponent(async () => (await import('../terminal/terminal.tsx')).Terminal);
-
-/** What shows an open Session, by its surface, also while nothing runs in it. */
-const surfaces: Record<Session['surface'], ComponentType<{ session: Session }>> = {
-  terminal: Terminal,
-  webpi: Conversation,
-  headless: Terminal,
-};
 
 interface OpenSessionProps {
   session: Session;
@@ -35,16 +27,16 @@ interface OpenSessionProps {
 }
 
 export function OpenSession({ session, back, canRename }: OpenSessionProps) {
-  const Surface = surfaces[session.surface];
   const { route } = useLocation();
   const [isRenaming, setIsRenaming] = useState(false);
-  const agent = useAgents().data?.find(({ id }) => id === session.agent);
+  const { data: agents } = useAgents();
+  const agent = agents?.find(({ id }) => id === session.agent);
   const takeovers = useTakeovers().data?.filter(({ recordId }) => recordId === session.id) ?? [];
   const title = sessionTitle(session);
   const path = sessionPath(session);
   const pause = useAction<void>(() => post(`${path}/pause`), ['sessions']);
-  const isChat = session.surface === 'webpi';
-  const reopen = useAction<void>(() => (isChat ? post(`${path}/resume`) : callConversation(session, 'open')), ['sessions']);
+  const isOpenAsChat = isChat(session, agents);
+  const reopen = useAction<void>(() => (isOpenAsChat ? post(`${path}/resume`) : callConversation(session, 'open')), ['sessions']);
   const askToReopen = async () => {
     const text = 'What the agent does at this moment is cut off. The conversation goes on.';
     if (session.pid === null || (await askToConfirm({ title: 'Open it anew?', text, yes: 'Open it' }))) reopen.mutate();
@@ -79,7 +71,7 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
           <Interrupt session={session} />
           {agent?.capabilities.web && (
             <Button disabled={reopen.isPending} onClick={() => void askToReopen()}>
-              {isChat ? 'Open in a terminal' : 'Open as a chat'}
+              {isOpenAsChat ? 'Open in a terminal' : 'Open as a chat'}
             </Button>
           )}
           <Button disabled={remove.isPending} onClick={() => void askToRemove()}>
@@ -92,7 +84,11 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
         <TakeoverCard key={request.id} request={request} />
       ))}
       <SessionBlocks session={session} />
-      <Surface session={session} />
+      {isOpenAsChat ? (
+        <Conversation session={session} />
+      ) : (
+        (session.surface === 'terminal' || agents !== undefined) && <Terminal session={session} />
+      )}
       {isRenaming && <Rename session={session} onClose={() => setIsRenaming(false)} />}
     </article>
   );

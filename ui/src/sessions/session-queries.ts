@@ -45,6 +45,10 @@ export type Agent = ReturnType<typeof publicAgent>;
 const readAgents = () => get<{ agents: Agent[] }>('/workspaces/agents');
 export const useAgents = () => useQuery({ queryKey: ['agents'], queryFn: readAgents, select: ({ agents }) => agents });
 
+/** Whether a Session is shown as a chat, as also what ran in the background is where its agent can chat. */
+export const isChat = ({ surface, agent }: Session, agents: readonly Agent[] | undefined): boolean =>
+  surface === 'webpi' || (surface === 'headless' && agents?.find(({ id }) => id === agent)?.capabilities.web !== undefined);
+
 /** What people call an agent program. Asked once: which of them are installed changes more often. */
 export function useAgentNames(): (id: string) => string {
   const { data } = useQuery({ queryKey: ['agents'], queryFn: readAgents, refetchInterval: false });
