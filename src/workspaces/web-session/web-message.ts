@@ -19,6 +19,14 @@ export type WebSessionMessage =
   | { role: 'notice'; text: string; timestamp?: number }
   | { role: 'unknown'; value: unknown; timestamp?: number };
 
+export const partsOf = (content: WebMessageContent): WebMessagePart[] =>
+  typeof content === 'string' ? [{ type: 'text', text: content }] : content;
+
+export const wordsIn = (content: WebMessageContent): string =>
+  partsOf(content)
+    .map((part) => (part.type === 'text' ? part.text : ''))
+    .join('');
+
 /** A decision that the owner has to take. */
 export interface WebSessionRequest {
   /** Unique among the pending ones. */

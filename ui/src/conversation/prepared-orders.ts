@@ -1,5 +1,5 @@
 import type { TradeDecision } from '../../../src/core/provenance.ts';
-import type { WebMessageContent, WebSessionMessage } from '../../../src/workspaces/web-session/web-message.ts';
+import { wordsIn, type WebSessionMessage } from '../../../src/workspaces/web-session/web-message.ts';
 
 /** The commits that an agent has prepared, by the last message of the turn in which it did: there it says that they wait. */
 export function preparedOrders(messages: readonly WebSessionMessage[], decisions: readonly TradeDecision[]) {
@@ -18,7 +18,7 @@ export function preparedOrders(messages: readonly WebSessionMessage[], decisions
       last = message;
       continue;
     }
-    for (const [hash] of textOf(message.content).matchAll(/\b[0-9a-f]{8}\b/g)) {
+    for (const [hash] of wordsIn(message.content).matchAll(/\b[0-9a-f]{8}\b/g)) {
       const decision = byHash.get(hash);
       if (decision) prepared.push(decision);
       byHash.delete(hash); // later answers, such as a history, only name it once more
@@ -27,6 +27,3 @@ export function preparedOrders(messages: readonly WebSessionMessage[], decisions
   endTurn();
   return byMessage;
 }
-
-const textOf = (content: WebMessageContent): string =>
-  typeof content === 'string' ? content : content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');
