@@ -342,7 +342,7 @@ test('a change is weighed as the order that it makes', async () => {
   expect(await call('modifyOrder', { ...named, auxPrice: '110' })).toMatch(/the price is 100 now, so a stop at 110 would sell at once/);
   expect((await call('modifyOrder', { ...named, totalQuantity: '50' })).ownerReads[0]).toContain('held 10 now: selling more opens a short');
   await call('tradingReject', { source: 'paper' });
-  expect((await call('modifyOrder', { ...named, auxPrice: '95' })).ownerReads[0]).toMatch(/^Change, stop price 95 instead of 90: Sell/);
+  expect((await call('modifyOrder', { ...named, auxPrice: '95' })).ownerReads[0]).toMatch(/^Change the stop price from 90 to 95: Sell/);
   await call('tradingReject', { source: 'paper' });
   Object.assign(agent.broker(), { getMarketClock: async () => ({ isOpen: false }) });
   expect((await call('modifyOrder', { ...named, auxPrice: '95' })).ownerReads[0]).toMatch(/ \[warning: The market is closed/);

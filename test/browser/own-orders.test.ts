@@ -27,7 +27,7 @@ browserTest('the owner moves a stop and sells a third of its position, with thre
   await pictured(page, 'change-order');
   expect(await faultsOf(page)).toEqual([]);
   await dialog.getByRole('button', { name: 'Check the change' }).click();
-  await dialog.getByText('stop price 85.00 instead of 80.00').first().waitFor();
+  await dialog.getByText('Change the stop price from 80.00 to 85.00').first().waitFor();
   await pictured(page, 'changed-order');
   await dialog.getByRole('button', { name: /^Change the order/ }).click();
   await dialog.getByText('Changed', { exact: true }).waitFor();

@@ -77,7 +77,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { goodTillDate: '2030-01-31 15:30' } },
-    'Change, valid until 2030-01-31 15:30 at the exchange instead of 20300131-14:30:00 UTC: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until 20300131-14:30:00 UTC',
+    'Change the validity from “until 20300131-14:30:00 UTC” to “until 2030-01-31 15:30 at the exchange”: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until 20300131-14:30:00 UTC',
     { order: { ...stop, order: { ...stop.order, tif: 'GTD', goodTillDate: '20300131-14:30:00' } } },
   ],
   [
@@ -115,13 +115,22 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '50', tif: 'DAY' } },
-    'Change, stop price 50 instead of 80, valid today instead of until cancelled: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
+    'Change the stop price from 80 to 50 and the validity from “until cancelled” to “today”: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
     { order: stop },
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '85' } },
-    'Change, stop price 85 instead of 80: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, sent with order 5: of all that came with it, the first to fill cancels the others',
+    'Change the stop price from 80 to 85: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, sent with order 5: of all that came with it, the first to fill cancels the others',
     { order: exit, openOrders: [exit, { ...exit, orderId: '8' }], position: { side: 'long', quantity: '10' } },
+  ],
+  [
+    { action: 'modifyOrder', orderId: '7', changes: { orderType: 'STP', auxPrice: '70', totalQuantity: '5' } },
+    expect.stringMatching(/^Change the kind from “trailing stop” to “stop”, the stop price to 70 and the quantity from 10 to 5: Sell 10/),
+    { order: placing({ action: 'SELL', orderType: 'TRAIL', totalQuantity: '10', auxPrice: '4' }) },
+  ],
+  [
+    { action: 'modifyOrder', orderId: '7', changes: { tif: 'GTD', goodTillDate: '20300131', trailingPercent: '5' } },
+    'Change the trailing percent to 5 and the validity to “until 20300131”: order 7',
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '70' } },

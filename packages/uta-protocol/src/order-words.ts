@@ -52,7 +52,7 @@ export interface WordsContext {
 }
 
 export interface OperationWords {
-  /** "Buy 60 AMBE" */
+  /** "Buy 60 AMBE", "Change the stop price from 80.00 to 85.00" */
   deed: string;
   /** "at 84.50 USD or less" */
   price: string;
@@ -64,8 +64,6 @@ export interface OperationWords {
   order?: string;
   /** The same in short: "Sell 10 AAPL at 120.00 USD or more" */
   orderName?: string;
-  /** What becomes of an order that waits: "stop price 85.00 instead of 80.00". */
-  change?: string;
   /** Something that matters is not known, so the words alone are not enough to approve it. */
   isIncomplete: boolean;
 }
@@ -95,15 +93,15 @@ function holdingOrdersSentence([first, ...others]: readonly WordedOrder[], forma
   return `${orderSentence(first, formats)}; and ${others.length} more, ${formats.number(quantity.toFixed())}${units}`;
 }
 
-export function sentenceOf({ deed, price, instrument, change, terms, order }: OperationWords): string {
+export function sentenceOf({ deed, price, instrument, terms, order }: OperationWords): string {
   const what = [deed, instrument && `(${instrument})`, price].filter(Boolean).join(' ');
-  const whole = [what, ...(change ? [change] : []), ...terms.map(({ name, text }) => `${name} ${text}`)].join(', ');
+  const whole = [what, ...terms.map(({ name, text }) => `${name} ${text}`)].join(', ');
   return order === undefined ? whole : `${whole}: ${order}`;
 }
 
 /** The operation in few words, which tell it from the others of its commit. */
-export const shortOperationName = ({ deed, price, orderName, change }: OperationWords): string =>
-  [`${deed} ${orderName ?? price}`.trim(), change].filter(Boolean).join(', ');
+export const shortOperationName = ({ deed, price, orderName }: OperationWords): string =>
+  orderName && deed !== 'Cancel' ? `${deed} (${orderName})` : `${deed} ${orderName ?? price}`.trim();
 
 export function operationWords(
   operation: WordedOperation,
@@ -155,8 +153,7 @@ export function operationWords(
       const addsQuantity = Number(changes.totalQuantity ?? 0) > Number(order?.order.totalQuantity ?? 0);
       return {
         ...bare,
-        deed: 'Change',
-        change: changeWords(changes, order, formats),
+        deed: `Change ${changeWords(changes, order, formats)}`.trim(),
         terms: [
           ...endedOrderWarning(order),
           ...(order && (addsQuantity || !cannotOpenPosition(order))
@@ -273,13 +270,22 @@ const fieldNames: Record<string, string> = {
   auxPrice: 'stop price',
   trailStopPrice: 'first stop price',
   trailingPercent: 'trailing percent',
-  orderType: 'kind',
-  tif: 'valid',
-  goodTillDate: 'valid until',
 };
 
-export const fieldName = (field: string, { orderType }: { orderType?: string } = {}): string =>
-  field === 'auxPrice' && orderType?.startsWith('TRAIL') ? 'trailing by' : (fieldNames[field] ?? field);
+export const fieldName = (field: string, { orderType }: { orderType?: string | undefined } = {}): string =>
+  field === 'auxPrice' && orderType?.startsWith('TRAIL') ? 'trailing distance' : (fieldNames[field] ?? field);
+
+const kindNames: Record<string, string> = {
+  MKT: 'market',
+  LMT: 'limit',
+  STP: 'stop',
+  'STP LMT': 'stop limit',
+  MIT: 'market if touched',
+  LIT: 'limit if touched',
+  TRAIL: 'trailing stop',
+  'TRAIL LIMIT': 'trailing stop limit',
+  MOC: 'market at the close',
+};
 
 const validityNames: Record<string, string> = {
   DAY: 'today',
@@ -292,14 +298,15 @@ const validityNames: Record<string, string> = {
 const endWords = (text: string): string =>
   inOneLine(text) +
   (/^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '');
-const validityWords = (tif: string): string => validityNames[tif] ?? inOneLine(tif);
+const validityWords = ({ tif = '', goodTillDate }: { tif?: string | undefined; goodTillDate?: string | undefined }): string =>
+  goodTillDate ? `until ${endWords(goodTillDate)}` : (validityNames[tif] ?? inOneLine(tif));
 
 export function orderWords(
   { contract, order, tpsl, orderId: sentId }: WordedBrokerOrder,
   formats: NumberFormats,
   openOrders: readonly WordedBrokerOrder[] = [],
 ): OperationWords {
-  const { action, orderType, totalQuantity, cashQty, tif, goodTillDate, outsideRth, filledQuantity, ocaGroup, parentId } = order;
+  const { action, orderType, totalQuantity, cashQty, outsideRth, filledQuantity, ocaGroup, parentId } = order;
   const { name, detail: instrument } = instrumentWords(contract, formats);
   const unit = inOneLine(priceUnitOf(contract));
   const money = (price: { toString(): string }) => `${formats.price(String(price))} ${unit}`.trim();
@@ -315,8 +322,7 @@ export function orderWords(
     const value = order[field];
     if (value !== undefined && !priceFields.includes(field)) addTerm(fieldName(field), formats.price(String(value)));
   }
-  const until = goodTillDate ? `until ${endWords(goodTillDate)}` : tif && validityWords(tif);
-  addTerm('valid', [until, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
+  addTerm('valid', [validityWords(order), outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
   const { takeProfit, stopLoss } = tpsl ?? {};
   addTerm('take profit', takeProfit && `at ${money(takeProfit.price)}`);
   addTerm(
@@ -390,19 +396,33 @@ function priceWords(
   return `once the price ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}, then ${then}`;
 }
 
-function changeWords(changes: object, order: WordedOrder | undefined, formats: NumberFormats): string {
-  const before: Record<string, unknown> = { ...order?.order };
-  const write = (field: string, value: unknown) => {
-    if (field === 'tif') return validityWords(String(value));
-    if (field === 'goodTillDate') return endWords(String(value));
-    if (field === 'orderType') return inOneLine(String(value));
-    return (field === 'totalQuantity' ? formats.number : formats.price)(String(value));
-  };
-  const words = Object.entries(changes).flatMap(([field, value]) => {
-    if (value === undefined) return [];
-    const old = before[field];
-    const instead = old === undefined || old === '' ? '' : ` instead of ${write(field, old)}`;
-    return [`${fieldName(field, order?.order)} ${write(field, value)}${instead}`];
-  });
-  return words.join(', ');
+/** What a change names, also where another version has written it. */
+type OrderTerms = { [field: string]: { toString(): string } | undefined } & {
+  [field in 'orderType' | 'tif' | 'goodTillDate']?: string | undefined;
+};
+
+const listWords = new Intl.ListFormat('en-GB');
+const quotedIfSet = (text: string) => text && quoted(text);
+const kindWords = (orderType = '') => quotedIfSet(kindNames[orderType] ?? orderType);
+
+/** "the stop price from 80.00 to 85.00 and the quantity from 10 to 5". What isn't known of the order is left out. */
+function changeWords(
+  { orderType, tif, goodTillDate, ...amounts }: OrderTerms,
+  order: WordedOrder | undefined,
+  formats: NumberFormats,
+): string {
+  const before: OrderTerms = { ...order?.order };
+  const amountWords = (field: string, value: { toString(): string } = '') =>
+    String(value) && (field === 'totalQuantity' ? formats.number : formats.price)(String(value));
+  const end = goodTillDate ?? (tif === 'GTD' ? before.goodTillDate : undefined);
+  const terms = [
+    { name: 'kind', old: kindWords(before.orderType), now: kindWords(orderType) },
+    ...Object.entries(amounts).map(([field, value]) => {
+      const name = fieldName(field, { orderType: orderType ?? before.orderType });
+      const isSame = name === fieldName(field, before); // a stop's price is no trailing distance
+      return { name, old: isSame && amountWords(field, before[field]), now: amountWords(field, value) };
+    }),
+    { name: 'validity', old: quotedIfSet(validityWords(before)), now: quotedIfSet(validityWords({ tif, goodTillDate: end })) },
+  ];
+  return listWords.format(terms.flatMap(({ name, old, now }) => (now ? [`the ${name}${old ? ` from ${old}` : ''} to ${now}`] : [])));
 }

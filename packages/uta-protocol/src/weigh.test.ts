@@ -267,7 +267,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'which of two changes is too large',
     ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { totalQuantity: orderId === '2' ? '900' : '2' } })),
     { orders: [waitingOrder('1', 'BUY', 1, limit(90)), waitingOrder('2', 'BUY', 1, limit(95))], percent: 25 },
-    /^Change Buy 1 AAPL at 95 USD or less, quantity 900 instead of 1: This account’s limit will refuse it/,
+    /^Change the quantity from 1 to 900 \(Buy 1 AAPL at 95 USD or less\): This account’s limit will refuse it/,
   ],
   [
     'a profit that keeps the coins of a stop',

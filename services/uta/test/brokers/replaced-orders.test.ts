@@ -181,7 +181,7 @@ test('who still has a stop before him as it was reads what it has become, also b
   const change = [{ action: 'modifyOrder', orderId, changes: { auxPrice: '90' } } as const];
   const readings = await account.operationReader.read(change, { once: true });
   const [weighed] = weigh(change, { ...readings, limits: [], isPaper: false, now: Date.now() }).operations;
-  expect(sentenceOf(weighed!.words)).toMatch(/stop price 90 instead of 88: Sell 9 AAPL(?!.*has ended)/);
+  expect(sentenceOf(weighed!.words)).toMatch(/the stop price from 88 to 90: Sell 9 AAPL(?!.*has ended)/);
   expect(await account.reader.getOrders([orderId])).toMatchObject([{ replacedBy: moved.submitted[0]?.orderId }]);
   expect(account.git.orderHistory()).toContainEqual(expect.objectContaining({ firstOrderId: orderId, stopPrice: '88' }));
 });

@@ -281,7 +281,12 @@ export class LedgerReader {
       const outcome = outcomes[index];
       const isNamedByTitle = outcome?.startsWith('stop') || outcome === 'turnedUp';
       return outcome && words
-        ? [{ words: isNamedByTitle ? words.replace(/^(?:Cancel: |Change, |Found at the broker: )/, '') : words, outcome }]
+        ? [
+            {
+              words: isNamedByTitle ? words.replace(/^(?:Cancel|Found at the broker): /, '').replace(/^Change /, 'Changed ') : words,
+              outcome,
+            },
+          ]
         : [];
     });
   }
