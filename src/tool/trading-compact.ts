@@ -166,6 +166,9 @@ export const compactContractDetails = recordView((details): Fields =>
 export const compactAccountInfo = recordView((account) => ({
   baseCurrency: account['baseCurrency'],
   ...textsOf(account, [...worthNames, 'buyingPower', 'initMarginReq', 'maintMarginReq'], money),
+  ...(account['hasUnknownGains'] === true && {
+    unrealizedPnLNote: 'coins that were not bought here count from their price when they were first seen: nobody knows their real gain',
+  }),
   cashByCurrency: isRecord(account['cashByCurrency'])
     ? Object.fromEntries(Object.entries(account['cashByCurrency']).map(([currency, amount]) => [currency, money(amount)]))
     : undefined,

@@ -20,6 +20,8 @@ export interface AccountEquity {
   equity: string;
   cash: string;
   unrealizedPnL: string;
+  /** As of `AccountInfo`. */
+  hasUnknownGains?: true;
   health: BrokerHealth;
   /** Its worth in its own currency, where nobody tells what that is in dollars. It is in no sum then. */
   ownWorth?: string;

@@ -138,14 +138,23 @@ interface SumsProps {
   at?: number;
 }
 
-const Sums = ({ of: { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0', baseCurrency }, at }: SumsProps) => (
+const Sums = ({
+  of: { netLiquidation, totalCashValue, unrealizedPnL, hasUnknownGains, realizedPnL = '0', baseCurrency },
+  at,
+}: SumsProps) => (
   <div class="account-worth">
     <p class="figure">
       {money(netLiquidation)} <small>{baseCurrency}</small>
     </p>
     {at !== undefined && <p class="small needs">Last known {moment(at)}.</p>}
     <p class="quiet">
-      {money(totalCashValue, baseCurrency)} in cash · <Change amount={unrealizedPnL} /> open gains
+      {money(totalCashValue, baseCurrency)} in cash
+      {!hasUnknownGains && (
+        <>
+          {' '}
+          · <Change amount={unrealizedPnL} /> open gains
+        </>
+      )}
       {Number(realizedPnL) !== 0 && (
         <>
           {' '}

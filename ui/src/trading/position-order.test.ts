@@ -21,14 +21,15 @@ const positions = [
   position('GONE', 'USD', '0', '0', { priceStatus: 'unknown' }),
   position('AAPL', 'USD', '100', '5'),
   position('SHELL', 'GBP', '500', '1'),
+  position('COIN', 'USD', '50', '-99', { avgCostStatus: 'firstSeen' }),
 ];
 
 test.for<[PositionOrder, string]>([
-  [{ by: 'value', isRising: false }, 'SAP AAPL TOYOTA GONE SHELL'],
-  [{ by: 'value', isRising: true }, 'TOYOTA AAPL SAP GONE SHELL'],
-  [{ by: 'gain', isRising: true }, 'SAP TOYOTA AAPL GONE SHELL'],
-  [{ by: 'name', isRising: true }, 'AAPL GONE SAP SHELL TOYOTA'],
-])('positions by %o, with no price for one and no rate for another', ([order, expected]) => {
+  [{ by: 'value', isRising: false }, 'SAP AAPL TOYOTA COIN GONE SHELL'],
+  [{ by: 'value', isRising: true }, 'COIN TOYOTA AAPL SAP GONE SHELL'],
+  [{ by: 'gain', isRising: true }, 'SAP TOYOTA AAPL GONE SHELL COIN'],
+  [{ by: 'name', isRising: true }, 'AAPL COIN GONE SAP SHELL TOYOTA'],
+])('positions by %o, with no price, rate or cost for one each', ([order, expected]) => {
   expect(sortedPositions(positions, order, { EUR: 1.2, JPY: 0.01 }).map(({ contract }) => contract.symbol)).toEqual(expected.split(' '));
 });
 

@@ -54,11 +54,15 @@ export function WorthPanel() {
           <p class="quiet">
             {first && (
               <>
-                <WorthChange amount={total - first.value} since={length === DAY_MS ? timeSince(first.at) : day(first.at)} isReal={isReal} />{' '}
-                ·{' '}
+                <WorthChange amount={total - first.value} since={length === DAY_MS ? timeSince(first.at) : day(first.at)} isReal={isReal} />
+                {openGains !== undefined && ' · '}
               </>
             )}
-            <Change amount={String(openGains)} /> open gains
+            {openGains !== undefined && (
+              <>
+                <Change amount={String(openGains)} /> open gains
+              </>
+            )}
           </p>
         )}
         <Plot

@@ -125,7 +125,8 @@ export class AccountReader {
     ]);
     if (positions.some(({ currency }) => currency && currency !== account.baseCurrency)) return account;
     const unrealizedPnL = positions.reduce((sum, position) => sum.add(toDecimal(position.unrealizedPnL)), new Decimal(0));
-    return { ...account, unrealizedPnL: unrealizedPnL.toString() };
+    const hasUnknownGains = positions.some(({ avgCostStatus }) => avgCostStatus === 'firstSeen');
+    return { ...account, unrealizedPnL: unrealizedPnL.toString(), ...(hasUnknownGains && { hasUnknownGains }) };
   }
 
   async #readPositions(subAccountId: string | undefined): Promise<Position[]> {

@@ -9,7 +9,7 @@ import type { AccountSnapshot } from './account-snapshot.ts';
 
 export interface LastWorth {
   at: string;
-  account: Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue' | 'unrealizedPnL' | 'realizedPnL'>;
+  account: Pick<AccountInfo, 'baseCurrency' | 'netLiquidation' | 'totalCashValue' | 'unrealizedPnL' | 'hasUnknownGains' | 'realizedPnL'>;
 }
 
 export interface LastKnown extends LastWorth {
@@ -33,7 +33,8 @@ export function lastWorthOf(source: Source): LastWorth {
   const later = laterStateOf(source);
   if (later === undefined) return { at: timestamp, account };
   const { at, positions: _, pendingOrders: __, ...sums } = later;
-  return { at, account: { baseCurrency: account.baseCurrency, ...sums } };
+  const { baseCurrency, hasUnknownGains } = account;
+  return { at, account: { baseCurrency, ...(hasUnknownGains && { hasUnknownGains }), ...sums } };
 }
 
 export function lastKnownOf(source: Source): LastKnown {
