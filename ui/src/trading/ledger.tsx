@@ -92,6 +92,9 @@ function CommitRecord({ id, hash }: { id: string; hash: string }) {
   );
 }
 
+/** What came or went without an order has the price of that moment, at which nobody has bought or sold. */
+const isPaid = ({ source, isFee }: TradeHistoryEntry): boolean => source !== 'reconcile' || isFee === true;
+
 const keyOf = ({ timestamp, commitHash, orderId, side, contract, quantity }: TradeHistoryEntry): string =>
   [timestamp, commitHash, orderId, side, contract.nerithId, quantity].join(' ');
 
@@ -131,8 +134,8 @@ function Trades({ id }: { id: string }) {
                           <span class="small quiet">{moment(Date.parse(trade.timestamp))}</span>
                         </th>
                         <td>{trade.quantity ? number(trade.quantity) : 'not known'}</td>
-                        <td class="wide">{trade.price ? priceIn(trade.contract, price(trade.price)) : 'not known'}</td>
-                        <td>{trade.value ? money(trade.value, trade.contract.currency) : 'not known'}</td>
+                        <td class="wide">{isPaid(trade) && (trade.price ? priceIn(trade.contract, price(trade.price)) : 'not known')}</td>
+                        <td>{isPaid(trade) && (trade.value ? money(trade.value, trade.contract.currency) : 'not known')}</td>
                       </tr>
                     ))}
                   </tbody>

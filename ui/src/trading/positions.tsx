@@ -167,9 +167,7 @@ function Holdings({ account, positions, worth, end, trade }: HoldingsProps) {
           </tbody>
         </table>
       </div>
-      {!positions.every(hasKnownCost) && (
-        <p class="small quiet">Nobody knows here what coins have cost and gained that were bought elsewhere, or before.</p>
-      )}
+      {!positions.every(hasKnownCost) && <p class="small quiet">What coins have cost is known only where they were bought here.</p>}
     </>
   );
 }
@@ -223,7 +221,10 @@ function Row({ position, currency, share, end, trade }: RowProps) {
           </b>
         )}
       </td>
-      <td>{priceStatus !== 'unknown' && hasKnownCost(position) && <Change amount={unrealizedPnL} />}</td>
+      <td>
+        {priceStatus !== 'unknown' &&
+          (hasKnownCost(position) ? <Change amount={unrealizedPnL} /> : <span class="small quiet">not known</span>)}
+      </td>
       <td class="wide">
         {gain !== undefined && <span class={gainOrLoss(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${percentage(gain)}`}</span>}
       </td>
