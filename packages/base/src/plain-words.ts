@@ -274,7 +274,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^It was to run once, and has done so, or may have\. .*$/,
     'It was to run once, and has done so, or may have. If it was done, mark it as done; if not, run it now.',
   ],
-  [/^(It was due once, on .*, and is not made up for by itself\.) .*$/, '$1 If you still want it, run it now.'],
+  [/^(It was to run once, on .*, and did not\.) .*$/, '$1 If you still want it, run it now.'],
   [/^Issue file cannot be read: .*$/s, 'Its file is damaged. Ask an agent in Chat to repair this Issue.'],
   [/^Workspace cannot be read: .*$/s, 'Its workspace can’t be read, as when its drive is away.'],
   [

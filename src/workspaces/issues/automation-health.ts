@@ -85,10 +85,7 @@ export function issueAutomationHealth(facts: IssueAutomationFacts): IssueAutomat
   // Its file was away when the run ended, the disk full, or a backup put back. Whoever gave it another time would have a purchase made twice.
   if (nextDueAtMs === null && hasRunOnce) return health('blocked', HAS_RUN_ONCE);
   if (nextDueAtMs === null && onlyTime !== undefined)
-    return health(
-      'missed',
-      `It was due once, on ${longTime(onlyTime)}, and is not made up for by itself. If it is still wanted, run it now.`,
-    );
+    return health('missed', `It was to run once, on ${longTime(onlyTime)}, and did not. If it is still wanted, run it now.`);
   if (nextDueAtMs === null) return health('blocked', 'Schedule has no future fire. Check its expression and timestamp.');
   if (nextDueAtMs <= now) return health('due', 'The schedule is due and waiting to dispatch.');
   if (latestRun !== undefined) return health('healthy', `Latest ${run} completed.`);

@@ -124,7 +124,7 @@ test.for<[facts: Partial<IssueAutomationFacts>, state: string, message: RegExp |
   [run('failed', 'system_paused'), 'interrupted', 'It was system_paused.'],
   [{ nextDueAtMs: null, ...run('failed', 'timeout') }, 'failed', 'It was timeout.'],
   [{ nextDueAtMs: null }, 'blocked', /no future fire/],
-  [{ nextDueAtMs: null, onlyTime: 5 }, 'missed', /^It was due once, on .*1970 .*, and is not made up for by itself\. /],
+  [{ nextDueAtMs: null, onlyTime: 5 }, 'missed', /^It was to run once, on .*1970 .*, and did not\. /],
   [{ nextDueAtMs: 100 }, 'due', /waiting to dispatch/],
   [run('done'), 'healthy', 'Latest scheduled run completed.'],
   [{ latestRun: { ...run('done').latestRun!, isScheduled: false } }, 'healthy', 'Latest run completed.'],

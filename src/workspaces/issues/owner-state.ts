@@ -7,7 +7,7 @@ export const troubleWords: Partial<Record<string, string>> = {
   failed: 'has failed',
   interrupted: 'was cut off',
   blocked: 'cannot run',
-  missed: 'was not done',
+  missed: 'was missed',
 } satisfies Partial<Record<IssueAutomationHealth['state'], string>>;
 
 /** "workspace" where no exact Session has the Issue. */

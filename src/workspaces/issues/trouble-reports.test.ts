@@ -69,9 +69,9 @@ test('a run that has failed is told of once, and an Issue that cannot run once u
 test('a single purchase that could not run until its day was over is told of as missed', async () => {
   await using home = await reporting();
   expect(await home.look(['blocked', lost])).toHaveLength(1);
-  const missed = 'It was due once, on 7 January 2030 at 09:00, and is not made up for by itself.';
+  const missed = 'It was to run once, on 7 January 2030 at 09:00, and did not.';
   const look = () => home.look(['missed', `${missed} If it is still wanted, run it now.`]);
-  expect([await look(), await look()]).toEqual([[`“Purchase 0” was not done. ${missed} If you still want it, run it now.`], []]);
+  expect([await look(), await look()]).toEqual([[`“Purchase 0” was missed. ${missed} If you still want it, run it now.`], []]);
 });
 
 test.for([
