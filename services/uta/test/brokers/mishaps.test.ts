@@ -62,6 +62,14 @@ const trades: Record<string, Trade> = {
     ({ account, nerithId }, orderId) =>
       closeAtOnce(account, 'Part', { nerithId, qty: '4', cancelFirst: [], reduceFirst: [{ orderId, totalQuantity: '6' }] }, Infinity),
   ],
+  'The owner buys more, and the stop makes way,': [
+    10,
+    async ({ account, nerithId }, orderId) => {
+      account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '5' });
+      const { hash } = account.commit('More');
+      return account.push(hash, undefined, await account.ordersMakingWay([orderId]));
+    },
+  ],
   'The owner moves the stop': [10, ({ account }, orderId) => account.changeAtOnce({ orderId, auxPrice: '85' }, 'Closer', Infinity)],
   'An agent closes it': [0, closeAsAgent],
   'An agent sells a part, and places a stop for the rest,': [6, (venue, orderId) => closeAsAgent(venue, orderId, '4')],
