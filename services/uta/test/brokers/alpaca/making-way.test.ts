@@ -205,6 +205,13 @@ test('while the market is closed nothing makes way, and the purchase goes on wai
   expect([account.git.status().staged.length, await waiting()]).toEqual([1, ['SELL 10 STP']]);
 });
 
+test('a stop from the broker’s app makes way like any other', async () => {
+  await using opened = await openWith({});
+  opened.alpaca.place({ symbol: 'AAPL', side: 'sell', type: 'stop', qty: '10', stop_price: '80', time_in_force: 'gtc' });
+  expect((await opened.buy()).rejected).toEqual([]);
+  expect(await opened.waiting()).toEqual(['SELL 15 STP']);
+});
+
 test('beside a sale at a limit, which could not come back, no stop makes way', async () => {
   await using opened = await openWith(
     {},

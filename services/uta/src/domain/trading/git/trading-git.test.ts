@@ -79,6 +79,15 @@ test('only the hash of the newest commit can be pushed or rejected, and only onc
   expect(git.show(first.hash)).toBeNull();
 });
 
+test('an order makes no way while nobody tells what it is for, since it would not come back', async () => {
+  const sent: string[] = [];
+  const git = ledger({ executeOperation: async ({ action }) => ({ success: true, orderId: `${sent.push(action)}` }) });
+  git.add(placeOperation('BUY', 1));
+  const { hash } = git.commit('buy');
+  await git.push(hash, undefined, (operations) => [{ action: 'cancelOrder', orderId: '7', makesWay: true }, ...operations]);
+  expect(sent).toEqual(['placeOrder']);
+});
+
 test.for<[what: string, meanwhile: (clock: ReturnType<typeof manualClock>, git: TradingGit) => unknown]>([
   ['was committed long ago', (clock) => clock.advance(16 * 60_000)],
   ['was committed anew since', (clock, git) => clock.advance(16 * 60_000).then(() => git.commit('again', 'ada'))],
