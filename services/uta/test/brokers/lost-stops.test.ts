@@ -129,20 +129,35 @@ test.for(['takeProfit', 'stopLoss'])(
   },
 );
 
-test('a position that has lost its stop is told until it is guarded again, whoever has ended the stop', async () => {
+test.for([
+  ['owner cancels', {}, undefined, 'Held without a stop now: 10 AAPL', undefined],
+  ['owner makes smaller', { totalQuantity: '7' }, undefined, undefined, undefined],
+  ['agent cancels unasked', {}, '@agent', 'Held without a stop now: 10 AAPL', ['stopEnded']],
+  ['agent makes smaller unasked', { totalQuantity: '7' }, '@agent', undefined, ['stopReduced']],
+] as const)(
+  'a stop that the %s: what is held without it is news only where its owner has not decided it',
+  async ([, changes, by, warning, told]) => {
+    await using opened = await accountWithShares();
+    const { account, clock, push, stop } = opened;
+    account.stagePlaceOrder(stop);
+    const orderId = (await push()).submitted[0]?.orderId ?? '';
+    if ('totalQuantity' in changes) account.stageModifyOrder({ orderId, ...changes });
+    else account.stageCancelOrder({ orderId });
+    const { submitted } = await account.push(account.commit('Less').hash, by);
+    await pause(60_000, clock);
+    await account.orderSync.sync();
+    const outcomes = account.git.status().refused?.flatMap((refused) => refused.outcomes);
+    expect([submitted[0]?.orderState?.warningText, outcomes]).toEqual([warning, told]);
+  },
+);
+
+test('a position that has lost its stop is told until it is guarded again', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, clock, push, buy, stop } = opened;
   const lostStops = () => account.git.status().refused?.flatMap(({ operations }) => operations) ?? [];
   const lost = [expect.stringMatching(/^Sell 10 AAPL .* 80 USD.* → cancelled/)];
   account.stagePlaceOrder(stop);
-  const [placed] = (await push()).submitted;
-  await account.cancelAtOnce({ orderId: placed?.orderId ?? '' }, 'Not this one');
-  await account.orderSync.sync();
-  expect(lostStops()).toEqual(lost);
-
-  account.stagePlaceOrder(stop);
   await push();
-  expect(lostStops()).toEqual([]);
   const order = alpaca.orders.at(-1) ?? expect.unreachable();
   order.status = 'canceled';
   await account.orderSync.sync();
@@ -286,7 +301,7 @@ test('the stop of a purchase that still waits guards nothing of what is held', a
   const { submitted } = await push();
   expect(submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
   account.stageCancelOrder({ orderId: submitted[1]?.orderId ?? '' });
-  expect((await push()).submitted[0]?.orderState?.warningText).toBe('Held without a stop now: 10 AAPL');
+  expect((await push()).submitted[0]?.orderState?.warningText).toBeUndefined(); // he knows
 });
 
 test('a stop that was changed still guards, although the broker gives it a new id', async () => {
@@ -423,8 +438,7 @@ test('a stop that was made smaller, and then sells what it is still for, leaves 
   account.stagePlaceOrder({ ...sale, orderType: 'STP', auxPrice: '80' });
   const orderId = (await push()).submitted[1]?.orderId ?? '';
   account.stageModifyOrder({ orderId, totalQuantity: '7' });
-  account.stagePlaceOrder({ ...sale, orderType: 'LMT', lmtPrice: '120', totalQuantity: '3' });
-  await push();
+  await account.push(account.commit('Less').hash, '@agent');
   gateway.setPrice(265598, 79);
   await account.orderSync.sync();
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopReduced'] }]);

@@ -144,8 +144,8 @@ class Trial {
     this.held > 0 && !this.opened.gateway.orders.some(({ number, filled }) => number === parent && filled.isZero());
 
   /** Before an order is cancelled: the stop of one that has filled a part ends with it. */
-  noteLostStops(order: GatewayBookOrder): void {
-    const isLost = (one: GatewayBookOrder) => one === order || (one.parent === order.number && !order.filled.isZero());
+  noteLostStops(order: GatewayBookOrder, isHisChoice = false): void {
+    const isLost = (one: GatewayBookOrder) => (one === order ? !isHisChoice : one.parent === order.number && !order.filled.isZero());
     this.lostStops.push(...this.waiting(this.side.exit).filter((one) => isStop(one) && isLost(one)));
   }
 
@@ -177,7 +177,7 @@ class Trial {
       const order = this.waiting()[one.index];
       const pending = opened.account.git.getPendingOrderIds().find(({ orderId }) => orderId.includes(`${order?.permId}`));
       if (!order || !pending) return;
-      this.noteLostStops(order);
+      this.noteLostStops(order, true);
       await opened.account.cancelAtOnce(pending, 'No');
     } else if (one.do === 'close') {
       const size = Math.ceil(this.held * one.part);

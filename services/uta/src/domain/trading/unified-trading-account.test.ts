@@ -439,8 +439,8 @@ describe('push', () => {
     await push();
     account.stagePlaceOrder({ nerithId: 'acct|AAPL', action: 'SELL', orderType: 'STP', auxPrice: 80, totalQuantity: 10 });
     const [stop] = (await push()).submitted;
-    account.stageCancelOrder(stop!);
-    await push();
+    broker.cancelPendingOrder(stop!.orderId!);
+    await account.orderSync.sync();
     for (let price = 1; price <= 102; price += 1) buyAt(price / 2, 1, 'MSFT');
     const [first, ...others] = (await push()).submitted;
     for (const { orderId } of others) broker.cancelPendingOrder(orderId!);

@@ -62,8 +62,8 @@ export interface OrderRecord {
   exits?: OrderRecord[];
   /** The commit that tells of it after all: the broker had turned it away, or ended it before it traded that much. */
   turnedUpIn?: GitCommit<WireOrder>;
-  /** A cancellation has gone out for it. */
-  wasCancelledHere?: true;
+  /** The commit with which a cancellation has gone out for it. */
+  cancelledBy?: GitCommit<WireOrder>;
 }
 
 export const orderSide = (order: Partial<WireOrder>): Side => (order.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
@@ -86,9 +86,9 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 
 /** The history and the words of the log have it from here. */
 export function endingOf(order: OrderRecord): OrderEnding {
-  const { result, terms, wasCancelledHere, replacedBy } = order;
+  const { result, terms, cancelledBy, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
-  if (result?.status !== 'cancelled' || wasCancelledHere) return {};
+  if (result?.status !== 'cancelled' || cancelledBy) return {};
   const tif = terms?.order.tif ?? '';
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
   // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
@@ -96,8 +96,8 @@ export function endingOf(order: OrderRecord): OrderEnding {
 }
 
 /** Whether an order was cancelled, and not from here: a broker ends also those without an end of their own, such as after 90 days or a split. */
-export const wasEndedAtBroker = ({ result, wasCancelledHere, replacedBy }: OrderRecord): boolean =>
-  result?.status === 'cancelled' && result.action === 'syncOrders' && !wasCancelledHere && !replacedBy;
+export const wasEndedAtBroker = ({ result, cancelledBy, replacedBy }: OrderRecord): boolean =>
+  result?.status === 'cancelled' && result.action === 'syncOrders' && !cancelledBy && !replacedBy;
 
 /** Whether news takes back what an order has filled. It stays so: a paper account knows nothing of orders from before its start. */
 export const forgetsFill = (known: OperationResult | undefined, news: Pick<OperationResult, 'status' | 'filledQty'>): boolean =>
