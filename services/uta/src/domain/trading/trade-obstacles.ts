@@ -78,15 +78,16 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     (isRead || isSized(one)) && !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract);
   const all = (await broker.getOpenOrders?.(contract)) ?? [];
   const isRefusedBeside = (one: Operation) =>
-    contract.secType !== 'CRYPTO' && // coins trade at any time
     trade.action === 'placeOrder' &&
     one.action === 'placeOrder' &&
     one.contract.nerithId === contract.nerithId &&
     one.order.action !== trade.order.action &&
     isAtMarket(one.order);
-  const besideWaiting = all.some((one) => isSame(one) && one.refusesOtherSide) && before.some(isRefusedBeside) && besideWaitingText;
-  const waitsAlone = contract.secType !== 'CRYPTO' && before.some((one) => one.action === 'cancelOrder' && one.makesWay) && waitsAloneText;
-  if ((besideWaiting || waitsAlone) && !(await broker.getMarketClock()).isOpen) return besideWaiting || waitsAlone || undefined;
+  const isBesideWaiting = all.some((one) => isSame(one) && one.refusesOtherSide) && before.some(isRefusedBeside);
+  const hasWayMade = before.some((one) => one.action === 'cancelOrder' && one.makesWay);
+  const closedText = isBesideWaiting ? besideWaitingText : hasWayMade ? waitsWithoutStopText : undefined;
+  // Coins trade at any time.
+  if (closedText && contract.secType !== 'CRYPTO' && !(await broker.getMarketClock()).isOpen) return closedText;
   const listed = before.reduce(ordersLeftAfter, all).filter((one) => isWorking(one) && (isSuspect(one) || isUnread(one)));
   if (listed.length === 0) return undefined;
   const obstacleAmong = (openOrders: OpenOrder[], held: readonly Position[]) => {
@@ -111,8 +112,8 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
 const besideWaitingText =
   'Until the market opens, the order before it waits, and the broker takes none the other way beside that. Give that one a stop of its own instead.';
 
-const waitsAloneText =
-  'The market is closed. Until it opens, the purchase would wait, and what you hold have no stop. Send it once the market is open.';
+const waitsWithoutStopText =
+  'The market is closed. Until it opens, the purchase would wait, and what you hold would have no stop. Send it once the market is open.';
 
 /** These orders as an operation changes them, without those that end with it. One that it places isn't added. */
 export function ordersLeftAfter(orders: OpenOrder[], operation: Operation): OpenOrder[] {
