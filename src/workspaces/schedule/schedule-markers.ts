@@ -285,10 +285,9 @@ function markerAt({ isClosed: wasClosed, ...marker }: ScheduleMarker, when: Issu
   if (look.isClosed) return { ...next, ...heldUntil(look.now, marker), isClosed: true };
   const isOther = marker.schedule !== undefined && marker.schedule !== next.schedule; // an older release has kept none
   if (when?.kind === 'at') {
-    const writtenAt = look.writtenAt();
-    const wasAway = look.isBack && writtenAt < (namedTime(when, 0) ?? 0);
-    if (wasAway || (wasClosed && !isOther))
-      return { ...next, ...heldUntil(wasAway ? look.now : Math.max(writtenAt, look.since()), marker) };
+    // Whatever kept it from being seen, it counts for as long as `fireBase` says, unless its owner had called it off by then.
+    if (look.isBack && look.writtenAt() < (namedTime(when, 0) ?? 0)) return { ...next, ...heldUntil(look.now, marker) };
+    if (wasClosed && !isOther) return { ...next, ...heldUntil(Math.max(look.writtenAt(), look.since()), marker) };
     return isOther ? { ...next, held: undefined, zone: undefined } : next;
   }
   const isNew = when?.kind === 'cron' && marker.fired === undefined && marker.held === undefined;
