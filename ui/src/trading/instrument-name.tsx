@@ -5,11 +5,19 @@ import { shortName } from './short-name.ts';
 /** Paper accounts know no names, and exchanges only repeat the symbol. */
 const isName = (name: string, symbol: string) => name !== 'Mock Contract' && !name.startsWith(`${symbol} at `);
 
+interface InstrumentNameProps {
+  of: { nerithId?: string | undefined; localSymbol: string };
+  /** Where it is known already, as from a search. */
+  name?: string | undefined;
+}
+
 /**
- * The full name, such as that of a company, to stand beside the symbol: nothing until it is known, and where there is none. A name in any
- * script leaves the text after it as it is.
+ * The full name, such as that of a company, to stand beside the symbol: nothing until it is known, and where it says no more, as that of SAP. A name
+ * in any script leaves the text after it as it is.
  */
-export function InstrumentName({ of: { nerithId, localSymbol } }: { of: { nerithId?: string | undefined; localSymbol: string } }) {
-  const name = useQuery(instrumentDetailsQuery(nerithId)).data?.longName;
-  return name !== undefined && isName(name, localSymbol) ? <bdi class="name"> {shortName(name)}</bdi> : null;
+export function InstrumentName({ of: { nerithId, localSymbol }, name: listedName }: InstrumentNameProps) {
+  const details = useQuery(instrumentDetailsQuery(listedName ? undefined : nerithId)).data;
+  const fullName = listedName || details?.longName || '';
+  const name = isName(fullName, localSymbol) ? shortName(fullName) : '';
+  return name.toUpperCase() === localSymbol.toUpperCase() || name === '' ? null : <bdi class="name"> {name}</bdi>;
 }
