@@ -30,7 +30,7 @@ export interface SessionService extends Pick<
   registry: Pick<WorkspaceRegistry, 'get' | 'list'>;
   sessionRegistry: Pick<SessionRegistry, 'get' | 'findById' | 'findByResumeId' | 'pageOf' | 'firstPageOf' | 'update'>;
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
-  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'latestForResumeId'>;
+  headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'pageOf' | 'latestForResumeId'>;
   adapters: Pick<AdapterRegistry, 'get'>;
   recentMessages: Pick<WorkspaceService['recentMessages'], 'read'>;
   pool: { get(recordId: string): { pid: number; startedAt: number } | undefined };

@@ -52,6 +52,7 @@ test('what ran in the background is read before its owner goes on with it', asyn
     { type: 'text', text: 'It shines.' },
   ];
   await writeJson(headlessLogPaths(headlessLogsDir, taskId).structured, { schemaVersion: 1, blocks });
+  await headlessTasks.complete(taskId, { status: 'failed', error: 'It broke' });
   expect(await call('GET', `${path}/said`)).toMatchObject([
     200,
     {
@@ -60,6 +61,7 @@ test('what ran in the background is read before its owner goes on with it', asyn
         { role: 'assistant', content: [{ type: 'toolCall', id: 't', arguments: { command: 'date' } }] },
         { role: 'toolResult', toolCallId: 't', content: 'Monday' },
         { role: 'assistant', content: [{ type: 'text', text: 'It shines.' }] },
+        { role: 'notice', text: expect.stringContaining('It broke') },
       ],
     },
   ]);

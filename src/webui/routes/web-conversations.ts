@@ -6,6 +6,8 @@ import { longAnswer } from '../../core/long-answer.ts';
 import { readOptionalJson, refusal, safeJson } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
+import { EARLIER_LEFT_OUT } from '../../workspaces/service/recent-messages.ts';
+import { failureText } from '../../workspaces/sessions/dispatch-delivery.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
 import type { SessionRecord } from '../../workspaces/session-record.ts';
 import { SessionAdmissionError } from '../../workspaces/sessions/launch-block.ts';
@@ -21,7 +23,7 @@ import { runtimeWorkspace } from './workspace-request.ts';
 
 const responseSchema = z.object({ requestId: z.string().min(1), optionId: z.string(), text: z.string().optional() });
 
-const MAX_SHOWN_RUNS = 20;
+const MAX_SHOWN_RUNS = 10;
 
 /** A Session shown as a chat. Mounted under `/api/workspaces`. */
 export function webConversationRoutes({ service, appHome, log }: SessionRouteOptions) {
@@ -57,13 +59,15 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
 
   /** The newest tasks and answers of a Session that has only run in the background. */
   async function saidInRuns({ resumeId }: SessionRecord): Promise<WebSessionMessage[]> {
-    const runs = service.headlessTasks.list({ resumeId, limit: MAX_SHOWN_RUNS }).toReversed();
-    const turns = runs.map(async ({ taskId, prompt }): Promise<WebSessionMessage[]> => {
-      const { structured } = headlessLogPaths(service.headlessLogsDir, taskId);
+    const { items: runs, before } = service.headlessTasks.pageOf({ resumeId, limit: MAX_SHOWN_RUNS });
+    const turns = runs.toReversed().map(async (run): Promise<WebSessionMessage[]> => {
+      const { structured } = headlessLogPaths(service.headlessLogsDir, run.taskId);
       const answer = await foreignWork('readRunMessages', structured).catch(() => []);
-      return [{ role: 'user', content: prompt }, ...answer];
+      const hasFailed = run.status === 'failed' || run.status === 'interrupted';
+      const failure = hasFailed ? [{ role: 'notice', text: failureText({ ...run, trigger: undefined }) } as const] : [];
+      return [{ role: 'user', content: run.prompt }, ...answer, ...failure];
     });
-    return (await Promise.all(turns)).flat();
+    return [...(before === undefined ? [] : [EARLIER_LEFT_OUT]), ...(await Promise.all(turns)).flat()];
   }
 
   return (

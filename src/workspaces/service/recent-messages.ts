@@ -9,7 +9,11 @@ import type { WebSessionMessage } from '../web-session/web-message.ts';
 
 /** As much as a page shows at first, and a little more. */
 const KEPT_MESSAGES = 200;
-const EARLIER_LEFT_OUT: WebSessionMessage = { role: 'notice', text: 'Resume the conversation to see what was said before.' };
+/** The agent has it all, and is started by the owner's next words. */
+export const EARLIER_LEFT_OUT: WebSessionMessage = {
+  role: 'notice',
+  text: 'What was said before is there again once you write something.',
+};
 
 type SessionRecordKey = Pick<SessionRecord, 'wsId' | 'id'>;
 

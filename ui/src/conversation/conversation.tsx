@@ -136,7 +136,7 @@ function Transcript({ snapshot, session, isRunning }: TranscriptProps) {
           <ForeignWords text={error.replace(/^child-exit:\w+:\w+:? ?/, '')} of="the agent" again="ask again">
             {isRunning ? 'The agent has met a problem.' : 'The agent has stopped.'}
           </ForeignWords>{' '}
-          {!isRunning && 'Press “Resume” to go on.'}
+          {!isRunning && 'Your next words start it again.'}
         </div>
       )}
       {streamingMessage === null && missingLogin.test(lastWords) && (
