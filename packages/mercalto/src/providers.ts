@@ -18,7 +18,10 @@ import { yfinanceBars } from './yfinance-bars.ts';
 import { YfinanceSession } from './yfinance-session.ts';
 import { yfinance } from './yfinance.ts';
 
-/** Every source there is. `cacheDirectory` is for lists that take long to read. */
+/**
+ * Every source there is. For what the owner's own one doesn't supply, the first here that does is asked. `cacheDirectory` is for lists that take long
+ * to read.
+ */
 export function createProviders({ cacheDirectory }: { cacheDirectory?: string } = {}): Provider[] {
   const session = new YfinanceSession();
   const prices = yfinanceBars(session)['EquityPriceHistorical']!;
