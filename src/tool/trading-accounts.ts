@@ -33,17 +33,17 @@ export interface ToolError {
 
 /** The answer of a tool whose account or broker failed. */
 export function handleBrokerError(thrown: unknown): ToolError {
-  const { message, code, permanent } = BrokerError.from(thrown);
-  return { error: message, code, transient: !permanent, hint: hintFor(thrown, { message, code, permanent }) };
+  const failure = BrokerError.from(thrown);
+  return { error: failure.message, code: failure.code, transient: !failure.permanent, hint: hintFor(failure) };
 }
 
-function hintFor(thrown: unknown, { message, code, permanent }: Pick<BrokerError, 'message' | 'code' | 'permanent'>): string {
+function hintFor({ message, code, permanent, cause }: BrokerError): string {
   if (isOutcomeUnknown({ success: false, error: message }))
     return 'It may have been carried out: `nerith-uta order history` tells. Do not place it again before you have looked there.';
   if (!permanent) return 'This may be a temporary issue. Wait a few seconds and try this tool again.';
   if (code === 'NEEDS_OWNER') return 'Only the owner can change this. Do not retry: tell him.';
   // The commit, or the position that it was to end, is otherwise by now: it stays refused.
-  return thrown instanceof UTAHttpError && thrown.status === 409
+  return cause instanceof UTAHttpError && cause.status === 409
     ? 'Trying again does not help. Look at `nerith-uta git status` and at what is held; `nerith-uta git reject --source ACCOUNT` takes your commit back.'
     : 'This is a permanent error (configuration or credentials). Do not retry.';
 }
