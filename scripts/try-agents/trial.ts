@@ -1,6 +1,6 @@
 // Tries the agent of the given id in the home directory of this process and prints, as JSON, what came of each check.
 import { execFileSync } from 'node:child_process';
-import { mkdir, readdir, symlink } from 'node:fs/promises';
+import { cp, mkdir, readdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createBuiltinAdapterRegistry } from '#src/workspaces/adapters/builtin.ts';
 import { hasFailedAtProvider, type HeadlessOutcome } from '#src/workspaces/headless/run-failure.ts';
@@ -99,6 +99,16 @@ await check('resume', async () => {
     expectThat(next.agentSessionId === agentSessionId(), `another session went on with ${JSON.stringify(resume)}`);
     expectThat(arrivalOf('The first question', next) !== undefined, 'the conversation so far was lost');
   }
+});
+
+await check('moved', async () => {
+  const moved = join(userHome(process.env), 'moved');
+  await cp(workspace, moved, { recursive: true });
+  const resume = { agentSessionId: agentSessionId() };
+  await using own = await openAgentStage(adapter, moved);
+  adapter.bringConversation?.(moved, resume.agentSessionId);
+  const next = await own.turn('Where were we?', resume);
+  expectThat(arrivalOf('The first question', next) !== undefined, 'the conversation so far was lost');
 });
 
 await check('session', async () => {
