@@ -222,8 +222,7 @@ function Row({ position, currency, share, end, trade }: RowProps) {
         )}
       </td>
       <td>
-        {priceStatus !== 'unknown' &&
-          (hasKnownCost(position) ? <Change amount={unrealizedPnL} /> : <span class="small quiet">not known</span>)}
+        {priceStatus !== 'unknown' && (hasKnownCost(position) ? <Change amount={unrealizedPnL} /> : <span class="quiet">not known</span>)}
       </td>
       <td class="wide">
         {gain !== undefined && <span class={gainOrLoss(unrealizedPnL).tone}>{`${gain > 0 ? '+' : ''}${percentage(gain)}`}</span>}
