@@ -603,9 +603,16 @@ test('no text of a broker keeps the owner from his order', async () => {
   );
 });
 
+const trade = fc.record({ index: fc.nat(2), isPurchase: fc.boolean(), lots: fc.constantFrom(1, 1, 2), isAtMarket: fc.boolean() });
+type Trade = typeof trade extends fc.Arbitrary<infer One> ? One : never;
+const buying = (index: number, lots: 1 | 2 = 1, isAtMarket = false): Trade => ({ index, isPurchase: true, lots, isAtMarket });
+const selling = (index: number, lots: 1 | 2 = 1): Trade => ({ ...buying(index, lots), isPurchase: false });
+
 test('no order of an agent leads past the limit, whatever fills of all that waits', async () => {
-  const trade = fc.record({ index: fc.nat(2), isPurchase: fc.boolean(), lots: fc.constantFrom(1, 1, 2), isAtMarket: fc.boolean() });
-  type Trade = typeof trade extends fc.Arbitrary<infer One> ? One : never;
+  const [calls, puts] = [
+    [instrument('AAPL'), call, option('C', 110)],
+    [put, option('P', 80), option('P', 70)],
+  ];
   const accountInfo = { baseCurrency: 'USD', netLiquidation: '10000', totalCashValue: '0' };
   const prices = new Map(['a|AAPL', 'a|C90', 'a|C110', 'a|P90', 'a|P80', 'a|P70'].map((nerithId) => [nerithId, new Decimal(5)]));
   const worstOf = ({ positions = [], orders: [next, ...others] = [] }: Situation): Decimal => {
@@ -615,7 +622,7 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
   };
   await fc.assert(
     fc.property(
-      fc.constantFrom([instrument('AAPL'), call, option('C', 110)], [put, option('P', 80), option('P', 70)]),
+      fc.constantFrom(calls, puts),
       fc.array(trade, { maxLength: 4 }),
       fc.array(trade, { maxLength: 3 }),
       trade,
@@ -638,6 +645,12 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
         expect(weighed?.verdict.says !== 'yes' || after!.lte(Decimal.max(before!, accountInfo.netLiquidation))).toBe(true);
       },
     ),
-    { numRuns: Number(process.env['LIMIT_STEPS'] ?? 1000), seed: 1 },
+    {
+      numRuns: Number(process.env['LIMIT_STEPS'] ?? 1000),
+      examples: [
+        [calls, [buying(0), buying(1), selling(2)], [selling(1)], selling(0), 'place'], // of two covers one is on sale
+        [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel'], // or one is bought no more
+      ],
+    },
   );
 });
