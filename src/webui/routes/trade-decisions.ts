@@ -4,6 +4,6 @@ import type { WorkspaceService } from '../../workspaces/service/workspace-servic
 /** Names the commits that agents have prepared, by their runs and Sessions: the accounts' ledgers tell what became of them. */
 export const createTradeDecisionRoutes = ({ provenanceStore }: Pick<WorkspaceService, 'provenanceStore'>) =>
   new Hono().get('/', (c) => {
-    const decisions = (c.req.queries('of') ?? []).map((id) => [id, provenanceStore.tradeDecisionsOf(id)] as const);
+    const decisions = (c.req.query('of') ?? '').split(',').map((id) => [id, provenanceStore.tradeDecisionsOf(id)] as const);
     return c.json(Object.fromEntries(decisions));
   });

@@ -8,9 +8,7 @@ import { wordFormats } from '../format.ts';
 import { joinedReader } from '../joined-reader.ts';
 import { accountPath, commitQuery, useWallets, type Account } from '../trading-queries.ts';
 
-const readDecisions = joinedReader((ids) =>
-  get<Record<string, TradeDecision[]>>(`/trade-decisions?${new URLSearchParams(ids.map((id) => ['of', id]))}`),
-);
+const readDecisions = joinedReader((ids) => get<Record<string, TradeDecision[]>>(`/trade-decisions?of=${ids.join()}`));
 
 /** The commits that a run has prepared, or a Session, which is named by its `resumeId` and may prepare more. */
 export const useTradeDecisions = (id: string, { isOver = false } = {}): TradeDecision[] | undefined =>
