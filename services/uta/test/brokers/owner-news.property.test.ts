@@ -43,6 +43,10 @@ const act = fc.oneof(
 );
 type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
 
+/** He closes a half before the ledger has heard of the order that has opened it, and places that again. */
+const enter: Act = { do: 'enter', entry: { size: 4, orderType: 'LMT' }, exits: [] };
+const halfClosedUnheard: Act[] = [enter, { do: 'price', to: 'limit' }, { do: 'close', part: 0.5 }, enter];
+
 const isUnusual = (one: Act): boolean =>
   one.do === 'restart' ? isUnusual(one.meanwhile) : ['place exit', 'broker cancels', 'phone'].includes(one.do);
 
@@ -241,6 +245,6 @@ test.for(['long', 'short'] as const)('the owner of a %s position is told what is
       }
       await trial.rest();
     }),
-    { numRuns: Number(process.env['NEWS_RUNS'] ?? 20) },
+    { numRuns: Number(process.env['NEWS_RUNS'] ?? 20), examples: [[halfClosedUnheard, false]] },
   );
 });

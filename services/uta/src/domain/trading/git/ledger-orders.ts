@@ -251,8 +251,11 @@ export class LedgerOrders {
     // Without a position: what waits for the market to open is an entry, wherever it stands. A stop comes last. Of two others, the first is the entry.
     for (const one of undecided.toSorted((a, b) => exitRank(a) - exitRank(b))) {
       const end = `${one.order.action} ${holdingKey(one.contract)}`;
-      // The list may lag behind a fill, and the book lacks fills that the ledger hasn't heard of: a bid isn't taken for an exit by that.
-      const hasPosition = listed.includes(end) || (!(isBid(one) && tellsAccount(commit)) && counted.includes(end));
+      const isListedOtherWay = listed.includes(`${oppositeOf(orderSide(one.order))} ${holdingKey(one.contract)}`);
+      // The list may lag behind a fill, and the book lacks fills that the ledger hasn't heard of: a bid isn't taken for an exit by that, nor
+      // what adds to a position.
+      const isBookInDoubt = tellsAccount(commit) && (isBid(one) || isListedOtherWay);
+      const hasPosition = listed.includes(end) || (!isBookInDoubt && counted.includes(end));
       const entries = isAtMarket(one.order) ? [] : this.#entriesFor(one);
       const mayBeEither = isBid(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
       if (hasPosition || !mayBeEither) one.record.isExit = hasPosition || entries.length > 0;
