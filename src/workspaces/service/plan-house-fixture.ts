@@ -143,7 +143,9 @@ async function openRuntime(root: string, trader: CliAdapter, { isLong, isOpen }:
     await eventually(() => {
       endedCount += service.logged().filter(({ msg }) => msg === 'dispatch.completed').length;
       const waiting = executions.takeovers.list().filter(({ state }) => state === 'pending' || state === 'waiting-idle');
-      const isWaiting = queued.size === waiting.length && unbegun.size <= queued.size && (queued.size === 0 || isLong() || isOpen());
+      const isHeld = waiting.every(({ blocker }) => blocker !== undefined); // what nothing holds is just about to begin
+      const isWaiting =
+        queued.size === waiting.length && unbegun.size <= queued.size && isHeld && (queued.size === 0 || isLong() || isOpen());
       expect([isWaiting, claims.size, headlessTasks.count() - endedCount]).toEqual([true, 0, Number(isLong())]);
     });
     await delay(1);
