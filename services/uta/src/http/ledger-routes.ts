@@ -100,14 +100,17 @@ export function ledgerRoutes(context: UTARouteContext) {
     })
     .post('/uta/:id/wallet/push', async (c) => {
       const { uta, hash, by, endedPositionsText, cancelFirst } = await readApproval(c, account(c), 'push');
+      /** This very commit may be on its way, and have changed the position and its orders. */
+      const unlessBusy = (error: unknown) =>
+        uta.git.inflightWrite
+          ? new HttpError(409, 'A wallet write is already in progress', { code: 'PENDING_HASH_CONFLICT', busy: true })
+          : error;
       const check = by ? assertEndsAsCommitted(uta) : assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText);
       await check.catch((error: unknown) => {
-        if (!uta.git.inflightWrite) throw error;
-        // This very commit may have changed the position.
-        throw new HttpError(409, 'A wallet write is already in progress', { code: 'PENDING_HASH_CONFLICT', busy: true });
+        throw unlessBusy(error);
       });
       const makingWay = await uta.ordersMakingWay(by ? [] : cancelFirst).catch((error: unknown) => {
-        throw new HttpError(400, errorMessage(error), { phase: 'stage' });
+        throw unlessBusy(new HttpError(400, errorMessage(error), { phase: 'stage' }));
       });
       assertInTime(c);
       return answerWrite(() => uta.push(hash, by, makingWay));

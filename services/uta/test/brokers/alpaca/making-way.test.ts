@@ -6,6 +6,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { openAlpaca, unopenedAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import type { LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { expect, test } from 'vitest';
@@ -17,6 +18,7 @@ import { openServed } from '../served-account-fixture.ts';
 
 const order = { nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', tif: 'GTC', totalQuantity: '10' } as const;
 const stop = { action: 'SELL', orderType: 'STP', auxPrice: '80' } as const;
+const exits = { stopLoss: { price: '80' }, takeProfit: { price: '130' } };
 const log = { info() {}, warn() {} };
 
 /** Ten shares, and what waits beside them. */
@@ -117,6 +119,16 @@ test.for<[string, held: string, stops: string[], purchase: object, Circumstances
   ['gets no answer', '15', ['15'], filled, { happen: losePurchase('after') }],
   ['never arrives', '10', ['10'], { status: 'unknown' }, { happen: losePurchase('before') }],
   [
+    'is filled while the broker tells nothing of the account',
+    '15',
+    ['15'],
+    filled,
+    {
+      happen: (opened) =>
+        aroundCancellation(opened, 'after', () => opened.alpaca.fail({ request: /GET account$/, act: 503, times: Infinity })),
+    },
+  ],
+  [
     'comes when its account is being closed',
     '10',
     ['10'],
@@ -156,7 +168,14 @@ test.for<[string, held: string, stops: string[], purchase: object, Circumstances
     filled,
     { beside: [{}, { ...stop, totalQuantity: '4' }, { ...stop, totalQuantity: '3' }] },
   ],
-  ['has the exits of an earlier one', '15', ['15'], filled, { beside: [{ stopLoss: { price: '80' }, takeProfit: { price: '130' } }] }],
+  ['has the exits of an earlier one', '15', ['15'], filled, { beside: [exits] }],
+  [
+    'has the exits of an earlier one and is refused',
+    '10',
+    ['10'],
+    refusedWith(/waits again, but nothing that was to take the profit/),
+    { beside: [exits], terms: { totalQuantity: '500' } },
+  ],
 ])('a purchase that %s leaves what is held with its stop', async ([, held, stops, became, { beside = [{}, stop], terms, happen }]) => {
   await using opened = await openWith(...beside);
   const { alpaca, buy, waiting } = opened;
@@ -167,9 +186,10 @@ test.for<[string, held: string, stops: string[], purchase: object, Circumstances
   expect([alpaca.positions.get('AAPL')?.qty.toFixed(), await waiting()]).toEqual([held, stops.map((size) => `SELL ${size} STP`)]);
 });
 
-test('who approves the purchase in a chat reads the same there, and his stop is back', async () => {
-  const { broker, clock } = await openAlpaca({ cash: '10000' });
-  await using served = await openServed({ broker, clock, keys: ['AAPL'] });
+/** Ten shares with their stop, five more that wait for their owner, and his phone. */
+async function openChat(guards: LimitSetting[] = []) {
+  const { alpaca, broker, clock } = await openAlpaca({ cash: '10000' });
+  const served = await openServed({ broker, clock, keys: ['AAPL'] }, guards);
   const { account, sdk } = served;
   const propose = (terms: Partial<PlaceOrderParams> = {}) => {
     account.stagePlaceOrder({ ...order, ...terms });
@@ -178,7 +198,7 @@ test('who approves the purchase in a chat reads the same there, and his stop is 
   await account.push(propose());
   await account.push(propose(stop));
   propose({ totalQuantity: '5' });
-  const answers: { review?: ConnectorUtaReview }[] = [];
+  const answers: { review?: ConnectorUtaReview; result?: object; message?: string }[] = [];
   const tell = async (one: object) => void answers.push(one);
   const request = createUtaRequests({
     accounts: { listUTAs: async () => [{ id: sdk.id, label: sdk.label, health: { tier: 'trading' } }], get: async () => sdk },
@@ -189,12 +209,52 @@ test('who approves the purchase in a chat reads the same there, and his stop is 
   });
   const ids = { requestId: 'r', connectorId: 'telegram', createdAt: new Date().toISOString() };
   await request({ ...ids, action: 'review' });
-  const { pendingHash, remarks } = answers[0]!.review!.accounts[0]!;
-  expect(remarks).toContain(
+  const { pendingHash, remarks } = answers.pop()!.review!.accounts[0]!;
+  return {
+    alpaca,
+    broker,
+    remarks,
+    sdk,
+    pendingHash: pendingHash!,
+    async approve() {
+      await request({ ...ids, action: 'push', utaId: sdk.id, pendingHash: pendingHash! });
+      return answers.pop();
+    },
+    [Symbol.asyncDispose]: () => served[Symbol.asyncDispose](),
+  };
+}
+
+test('who approves the purchase in a chat reads the same there, and his stop is back', async () => {
+  await using chat = await openChat();
+  expect(chat.remarks).toContain(
     'Your approval cancels what is in its way. The stop comes back right after the purchase, for all that you hold then.',
   );
-  await request({ ...ids, action: 'push', utaId: sdk.id, pendingHash: pendingHash! });
-  expect(answers[1]).toMatchObject({ result: { kind: 'pushed', message: expect.stringContaining('Sell 15 AAPL') } });
+  expect(await chat.approve()).toMatchObject({ result: { kind: 'pushed', message: expect.stringContaining('Sell 15 AAPL') } });
+});
+
+test('nothing makes way for a purchase that the owner’s own limit refuses', async () => {
+  await using chat = await openChat([{ type: 'max-position-size', options: { maxPercentOfEquity: 12 } }]);
+  expect(chat.remarks?.join()).toMatch(/limit will refuse it(?!.*makes? way|.*comes? back)/);
+  await chat.approve();
+  expect(chat.alpaca.orders.map(({ status }) => status)).toEqual(['filled', 'new']);
+});
+
+test('who approves the purchase on his page as well, while it is on its way from his phone, reads that it is', async () => {
+  await using chat = await openChat();
+  const { alpaca, broker, pendingHash, sdk } = chat;
+  const [arrived, mayGoOn] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const place = broker.placeOrder.bind(broker);
+  broker.placeOrder = async (...asked) => {
+    arrived.resolve();
+    await mayGoOn.promise;
+    return place(...asked);
+  };
+  const approving = chat.approve();
+  await arrived.promise;
+  const stopId = alpaca.orders.at(-1)!.id;
+  await expect(sdk.push(pendingHash, undefined, undefined, [stopId])).rejects.toMatchObject({ busy: true });
+  mayGoOn.resolve();
+  expect(await approving).toMatchObject({ result: { kind: 'pushed' } });
 });
 
 test('while the market is closed nothing makes way, and the purchase goes on waiting for its owner', async () => {
