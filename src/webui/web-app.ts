@@ -43,7 +43,10 @@ const removingServiceWorker = `
 
 /** Pages ask for these lists every few seconds. Where nothing has changed, the browser takes the answer that it has. */
 const repeatedLists = ['workspaces', 'issues', 'trading/uta', 'trading/uta/:id/trade-history', 'trading/wallets', 'workspaces/:id/files'];
-/** The same for what pages ask for in brief, by a name of its own: the agreed request goes on meaning what it meant. The whole answer is read before its first byte leaves, so long ones are left alone. */
+/**
+ * The same for what pages ask for in brief, by a name of its own: the agreed request goes on meaning what it meant. The whole answer is read before its
+ * first byte leaves, so long ones are left alone.
+ */
 const repeatedBriefLists = ['workspaces/manager', 'office/floor', 'inbox/history', 'headless', 'issues/:wsId/:id'];
 
 const addEtag = etag();

@@ -87,78 +87,76 @@ export function createIssuesRoutes(service: IssueRouteService, log: Pick<Structu
     return detail;
   }
 
-  return (
-    new Hono()
-      .get('/', async (c) => {
-        const board = await service.issuesSnapshot();
-        if (c.req.query('open') !== '1') return c.json(board);
-        return c.json({
-          ...board,
-          workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(({ status }) => !isTerminalStatus(status)) })),
-        });
-      })
+  return new Hono()
+    .get('/', async (c) => {
+      const board = await service.issuesSnapshot();
+      if (c.req.query('open') !== '1') return c.json(board);
+      return c.json({
+        ...board,
+        workspaces: board.workspaces.map((one) => ({ ...one, issues: one.issues.filter(({ status }) => !isTerminalStatus(status)) })),
+      });
+    })
+    .get('/held-up', async (c) => {
       // Of the plan whose order waits for the owner.
-      .get('/held-up', async (c) => {
-        const { accountId = '', hash = '' } = c.req.query();
-        return c.json({ plan: (await service.heldUpPlan({ accountId, hash })) ?? null });
-      })
-      .get('/:wsId/:id', async (c) => {
-        const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), detailOptions(c));
-        if (detail === undefined) throw refusal(404, 'not_found');
-        return longAnswer({ ...detail, runs: runsForPage(c, detail.runs) });
-      })
-      .get('/:wsId/:id/runs', (c) => {
-        const { wsId, id } = issueIds(c.req.param());
-        const { items, before } = service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '', limitOf(c));
-        return longAnswer({ runs: runsForPage(c, items), before });
-      })
-      .get('/:wsId/:id/comments', async (c) => {
-        const { wsId, id } = issueIds(c.req.param());
-        const request = { before: c.req.query('before'), limit: limitOf(c) };
-        const page = await listIssueComments(workspaceOf(wsId).dir, id, request).catch((error: unknown) => {
-          throw refusal(500, 'comments_unreadable', errorMessage(error));
-        });
-        return longAnswer({ comments: page.items, before: page.before });
-      })
-      .get('/:wsId/:id/changes', (c) => {
-        const { wsId, id } = issueIds(c.req.param());
-        const { items: changes, before } = service.earlierIssueChanges(wsId, id, c.req.query('before') ?? '', limitOf(c));
-        return longAnswer({ changes, before });
-      })
-      .get('/:wsId/:id/reports', async (c) => {
-        const { wsId, id } = issueIds(c.req.param());
-        const { items: reports, before } = await service.earlierIssueReports(wsId, id, limitOf(c), c.req.query('before'));
-        return longAnswer({ reports, before });
-      })
-      .post('/:wsId/:id/retry', async (c) => c.json(await run(c, 'retry'), 202))
-      .post('/:wsId/:id/run', async (c) => c.json(await run(c, 'run'), 202))
-      .patch('/:wsId/:id', async (c) => {
-        const { wsId, id: issueId } = issueIds(c.req.param());
-        const { dir } = workspaceOf(wsId);
-        const body = await safeJson(c);
-        const patch = parseIssueEdit(body, service);
-        // The text of "What" that the owner has edited. An agent may have changed it since, which must not be lost.
-        const { whatBefore } = body;
-        const hasExpectedWhat = (issue: IssueRecord) => typeof whatBefore !== 'string' || issue.what === whatBefore;
-        const where = { wsId, issueId };
-        const change = service.issueTracker.change({ workspaceId: wsId, origin: byOwner }, () =>
-          updateIssueFields(dir, issueId, patch, { expected: hasExpectedWhat }),
-        );
-        const { issue } = await requireSaved(change, 'issue.update_failed', where);
-        log.info('issue.updated', { ...where, fields: Object.keys(patch) });
-        return answerSavedIssue(c, issue);
-      })
-      .post('/:wsId/:id/comments', async (c) => {
-        const { wsId, id: issueId } = issueIds(c.req.param());
-        const workspace = workspaceOf(wsId);
-        const { text } = await safeJson(c);
-        if (typeof text !== 'string' || text.trim() === '') throw refusal(400, 'text_required');
-        if (text.length > MAX_COMMENT) throw refusal(400, 'text_too_long', `max ${MAX_COMMENT} chars`);
-        const post = service.issueDiscussion.post({ workspace, issueId, author: 'human', text, origin: byOwner, source: byOwner });
-        const { issue, comment } = await requireSaved(post, 'issue.comment_failed', { wsId, issueId });
-        return answerSavedIssue(c, issue, [comment]);
-      })
-  );
+      const { accountId = '', hash = '' } = c.req.query();
+      return c.json({ plan: (await service.heldUpPlan({ accountId, hash })) ?? null });
+    })
+    .get('/:wsId/:id', async (c) => {
+      const detail = await service.issueDetail(c.req.param('wsId'), c.req.param('id'), detailOptions(c));
+      if (detail === undefined) throw refusal(404, 'not_found');
+      return longAnswer({ ...detail, runs: runsForPage(c, detail.runs) });
+    })
+    .get('/:wsId/:id/runs', (c) => {
+      const { wsId, id } = issueIds(c.req.param());
+      const { items, before } = service.earlierIssueRuns(wsId, id, c.req.query('before') ?? '', limitOf(c));
+      return longAnswer({ runs: runsForPage(c, items), before });
+    })
+    .get('/:wsId/:id/comments', async (c) => {
+      const { wsId, id } = issueIds(c.req.param());
+      const request = { before: c.req.query('before'), limit: limitOf(c) };
+      const page = await listIssueComments(workspaceOf(wsId).dir, id, request).catch((error: unknown) => {
+        throw refusal(500, 'comments_unreadable', errorMessage(error));
+      });
+      return longAnswer({ comments: page.items, before: page.before });
+    })
+    .get('/:wsId/:id/changes', (c) => {
+      const { wsId, id } = issueIds(c.req.param());
+      const { items: changes, before } = service.earlierIssueChanges(wsId, id, c.req.query('before') ?? '', limitOf(c));
+      return longAnswer({ changes, before });
+    })
+    .get('/:wsId/:id/reports', async (c) => {
+      const { wsId, id } = issueIds(c.req.param());
+      const { items: reports, before } = await service.earlierIssueReports(wsId, id, limitOf(c), c.req.query('before'));
+      return longAnswer({ reports, before });
+    })
+    .post('/:wsId/:id/retry', async (c) => c.json(await run(c, 'retry'), 202))
+    .post('/:wsId/:id/run', async (c) => c.json(await run(c, 'run'), 202))
+    .patch('/:wsId/:id', async (c) => {
+      const { wsId, id: issueId } = issueIds(c.req.param());
+      const { dir } = workspaceOf(wsId);
+      const body = await safeJson(c);
+      const patch = parseIssueEdit(body, service);
+      // The text of "What" that the owner has edited. An agent may have changed it since, which must not be lost.
+      const { whatBefore } = body;
+      const hasExpectedWhat = (issue: IssueRecord) => typeof whatBefore !== 'string' || issue.what === whatBefore;
+      const where = { wsId, issueId };
+      const change = service.issueTracker.change({ workspaceId: wsId, origin: byOwner }, () =>
+        updateIssueFields(dir, issueId, patch, { expected: hasExpectedWhat }),
+      );
+      const { issue } = await requireSaved(change, 'issue.update_failed', where);
+      log.info('issue.updated', { ...where, fields: Object.keys(patch) });
+      return answerSavedIssue(c, issue);
+    })
+    .post('/:wsId/:id/comments', async (c) => {
+      const { wsId, id: issueId } = issueIds(c.req.param());
+      const workspace = workspaceOf(wsId);
+      const { text } = await safeJson(c);
+      if (typeof text !== 'string' || text.trim() === '') throw refusal(400, 'text_required');
+      if (text.length > MAX_COMMENT) throw refusal(400, 'text_too_long', `max ${MAX_COMMENT} chars`);
+      const post = service.issueDiscussion.post({ workspace, issueId, author: 'human', text, origin: byOwner, source: byOwner });
+      const { issue, comment } = await requireSaved(post, 'issue.comment_failed', { wsId, issueId });
+      return answerSavedIssue(c, issue, [comment]);
+    });
 }
 
 /** Pages show no prompts, which are most of a run. */
