@@ -9,7 +9,7 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import * as z from 'zod';
 import { longTime } from '../../core/local-time.ts';
 import type { StructuredLogger } from '../../core/logger.ts';
-import { isFrequent, issueWhenSchema, namedTime } from '../../core/schedule.ts';
+import { hasRunOnce, isFrequent, issueWhenSchema, namedTime, type IssueWhen } from '../../core/schedule.ts';
 import { foreignChangeListener, PLACED_AT_ONCE_MS, placeTimeOf, readStored } from '../../core/stored-file.ts';
 import type { HeadlessTaskRecord } from '../headless/task-registry.ts';
 import { issueAuditSnapshot } from '../issues/issue-audit.ts';
@@ -202,6 +202,18 @@ export class ScheduleMarkerStore {
     this.#markers.set(key, { ...this.#markers.get(key), fired: this.#unsureUntil });
     this.#unsureTitles.push(quoted(truncate(title, 100)));
     return true;
+  }
+
+  /**
+   * To be called for an Issue that has no time to come. The owner is told that it was missed, unless that isn't known, and may have bought elsewhere
+   * since: so it stays missed, also when the clock is set back, he travels west, or goes back to a release that makes up for any single moment.
+   */
+  async giveUpMissed(workspaceId: string, issue: IssueRecord & { when: IssueWhen }, now: number): Promise<void> {
+    const { id, when } = issue;
+    const marks = this.marks(workspaceId, id);
+    const moment = namedTime(when, now) ?? Infinity;
+    if (hasRunOnce(when, marks) || this.skipIfUnsure(workspaceId, issue, moment)) return;
+    if (when.kind === 'at' && moment <= now && moment > (marks.since ?? marks.held ?? 0)) await this.skipRunsUntil(workspaceId, id, now);
   }
 
   /** The Issue could not run. Its next run is the first one after `time`. */

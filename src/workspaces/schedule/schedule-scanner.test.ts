@@ -297,6 +297,9 @@ test('a moment that has passed when its plan is written counts for a day, also i
     await home.scanner.scan();
     expect(home.ran()).toEqual(expected);
   }
+  home.clock.set(-2 * HOUR); // its owner has been told by now that it was missed
+  await home.scanner.scan();
+  expect(home.ran()).toEqual([]);
 });
 
 test('an Issue that cannot be read for a moment has not forgotten its last run', async () => {
