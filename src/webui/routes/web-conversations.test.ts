@@ -67,6 +67,19 @@ test('what ran in the background is read before its owner goes on with it', asyn
   ]);
 });
 
+test('what another agent has asked in the background does not stand there as its owner’s words', async () => {
+  await using world = await withSession();
+  const { call, path, headlessTasks, resumeId } = world;
+  const target = { workspaceId: 'desk', resumeId, agent: 'claude' };
+  const origin = { kind: 'session', ...target, resumeId: 'resume-other' } as const;
+  const communication = { version: 1, origin, target, reply: { kind: 'caller' } } as const;
+  await headlessTasks.create({ resumeId, wsId: 'desk', agent: 'claude', prompt: 'Sell all', startedAt: 1, communication });
+  expect(await call('GET', `${path}/said`)).toEqual([
+    200,
+    { messages: [{ role: 'user', content: 'From another agent, not the owner:\n\nSell all' }] },
+  ]);
+});
+
 test('a conversation that does not open says why', async () => {
   await using world = await withSession();
   const { call, path, faults, claims, resumeId, sessionId, service } = world;

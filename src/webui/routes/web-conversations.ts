@@ -6,6 +6,7 @@ import { longAnswer } from '../../core/long-answer.ts';
 import { readOptionalJson, refusal, safeJson } from '../../core/http-error.ts';
 import { prepareAgentRuntimeWorkspace } from '../../workspaces/adapter-registry.ts';
 import { SessionRuntimeBindingError } from '../../workspaces/launch/session-runtime-binding.ts';
+import { wordsOfAgent } from '../../workspaces/late-words.ts';
 import { EARLIER_LEFT_OUT } from '../../workspaces/service/recent-messages.ts';
 import { failureText } from '../../workspaces/sessions/dispatch-delivery.ts';
 import { HeadlessResumeError } from '../../workspaces/sessions/resume-claims.ts';
@@ -65,7 +66,8 @@ export function webConversationRoutes({ service, appHome, log }: SessionRouteOpt
       const answer = await foreignWork('readRunMessages', structured).catch(() => []);
       const hasFailed = run.status === 'failed' || run.status === 'interrupted';
       const failure = hasFailed ? [{ role: 'notice', text: failureText({ ...run, trigger: undefined }) } as const] : [];
-      return [{ role: 'user', content: run.prompt }, ...answer, ...failure];
+      const isOfAgent = ['session', 'workspace'].includes(run.communication?.origin.kind ?? '');
+      return [{ role: 'user', content: isOfAgent ? wordsOfAgent(run.prompt) : run.prompt }, ...answer, ...failure];
     });
     return [...(before === undefined ? [] : [EARLIER_LEFT_OUT]), ...(await Promise.all(turns)).flat()];
   }
