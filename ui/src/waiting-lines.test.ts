@@ -16,6 +16,9 @@ const account = (health: Partial<Account['health']>) =>
 const lastError = 'Alpaca refuses the key: forbidden';
 const elsewhere = 'OKX does not take this key from the address that this computer has now.';
 
+const unnamed = "U1 is a live account: to trade with real money, name it in the account's settings";
+const nameIt = 'not connected: its settings have to name the account';
+
 const settings = { label: 'Settings' };
 const reconnect = { reconnect: 'a' };
 
@@ -24,6 +27,7 @@ test.each([
   ['a key that was taken back', { status: 'degraded', lastError }, 'not connected: the broker refuses the key', settings],
   ['settings that do not fit', { status: 'offline', disabled: true }, 'not connected: something in its settings is wrong', settings],
   ['silence', { status: 'offline', lastError: 'fetch failed' }, 'does not answer', reconnect],
+  ['an account with real money that is not named', { status: 'offline', lastError: unnamed }, nameIt, settings],
   ['another address', { status: 'degraded', lastError: elsewhere }, 'does not take its key from the address of this computer', reconnect],
   ['three calls without an answer', { status: 'degraded', consecutiveFailures: 3 }, 'has not answered lately', reconnect],
   ['two questions without an answer', { failingSince: '2030-01-01' }, 'has not answered lately', reconnect],
@@ -33,6 +37,13 @@ test.each([
 ] as const)('%s', (_, health, words, help) => {
   expect(accountState(account(health)).words).toBe(words);
   expect(accountTrouble(account(health))).toMatchObject(help === undefined ? [] : [{ help }]);
+});
+
+test('the first page says what to do while the broker’s own program is not running', () => {
+  const silence =
+    'TWS or IB Gateway does not answer at 127.0.0.1:7497. Start it on this computer, log in, and allow API clients in its settings.';
+  const [trouble] = accountTrouble(account({ status: 'offline', lastError: silence }));
+  expect(trouble?.about).toBe(`${silence} What you own is still at the broker. Brivora keeps trying.`);
 });
 
 const stateAfter = (state: 'blocked' | 'failed', latestTaskId: string) =>

@@ -34,8 +34,14 @@ export function accountState({ health }: Pick<Account, 'health'>): AccountState 
   if (status === 'healthy' && failingSince === undefined) return { words: 'connected', dot: '' };
   // After an answer of the broker's own, one refusal may pass; then the account goes on trying, and is not disabled.
   const isKeyRefused = /\brefuses the key\b/.test(lastError);
-  if (disabled || isKeyRefused) {
-    const why = isKeyRefused ? 'the broker refuses the key' : 'something in its settings is wrong';
+  // The broker's own program answers, and has several accounts or one with real money.
+  const isUnnamed = lastError.endsWith(" in the account's settings");
+  if (disabled || isKeyRefused || isUnnamed) {
+    const why = isKeyRefused
+      ? 'the broker refuses the key'
+      : isUnnamed
+        ? 'its settings have to name the account'
+        : 'something in its settings is wrong';
     return { words: `not connected: ${why}`, dot: 'wrong', help: 'settings', isRefused: true };
   }
   // The key is right: it works again from an address that it is bound to.
@@ -82,6 +88,8 @@ export function accountTrouble(account: Account): Trouble[] {
   const { id, label, health } = account;
   const { dot, isRefused, isSilent } = accountState(account);
   if (dot !== 'wrong') return [];
+  /** It often says what to do, such as to start the broker's own program. */
+  const reason = plainWords(health.lastError ?? '') ?? '';
   return [
     {
       subject: `account ${id}`,
@@ -89,9 +97,11 @@ export function accountTrouble(account: Account): Trouble[] {
       icon: 'connectors',
       title: `${label} ${accountClause(account)}`,
       short: `${label} ${isSilent ? 'does not answer' : 'is not connected'}`,
-      about: isRefused
-        ? 'No order gets through until this is mended. What you own is still at the broker.'
-        : 'What you own is still at the broker. Brivora keeps trying.',
+      about: `${reason} ${
+        isRefused
+          ? 'No order gets through until this is mended. What you own is still at the broker.'
+          : 'What you own is still at the broker. Brivora keeps trying.'
+      }`.trim(),
       href: accountHref(id),
       help: isRefused ? { href: accountSettings(id), label: 'Settings' } : { reconnect: id },
     },

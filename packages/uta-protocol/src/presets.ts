@@ -119,10 +119,12 @@ const presets: readonly BrokerPreset[] = [
     description: 'Stocks, options, futures and more, through the broker’s own program on this computer.',
     engine: 'ibkr',
     form: z.object({
-      host: z.string().min(1).optional(),
-      port: z.coerce.number().int().min(1).max(65_535).optional(),
-      clientId: z.coerce.number().int().min(0).optional(),
-      accountId: trimmedText.optional(),
+      host: z.string().min(1).optional().meta({ description: 'Empty as long as TWS or IB Gateway runs on this computer.' }),
+      port: z.coerce.number().int().min(1).max(65_535).optional().meta({
+        description: 'For real money 7496 in TWS and 4001 in IB Gateway; for paper money 7497, which empty means, and 4002.',
+      }),
+      clientId: z.coerce.number().int().min(0).optional().meta({ description: 'Empty: Brivora chooses one.' }),
+      accountId: trimmedText.optional().meta({ description: 'For real money, such as U1234567. It stands in TWS, too.' }),
     }),
     identity: ['host', 'port', 'accountId'],
     toEngineConfig: ({ host = '127.0.0.1', port = paperGatewayPort, ...form }) => ({ host, port, ...form }),
