@@ -24,13 +24,14 @@ const placing = (order: object, contract: object = share, more: object = {}) =>
     ...more,
   }) as WordedOperation & { action: 'placeOrder' };
 const stop = placing({ action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' });
+const entry = { ...placing({ orderType: 'LMT', totalQuantity: '10', lmtPrice: '90', orderId: 5 }), orderId: '6' };
 const exit = { ...stop, orderId: '7', order: { ...stop.order, parentId: 5 } };
 
 test.for<[WordedOperation, string, WordsContext?]>([
   [placing({ totalQuantity: new Decimal('10') }), 'Buy 10 AAPL (share, NASDAQ, USD) at the market, valid today'],
   [
     placing({ totalQuantity: '10' }, call),
-    'Buy 10 AAPL call 150 2030-01-18 (option, each for 100, AAPL 300118C00150000, SMART, USD) at the market, valid today',
+    'Buy 10 AAPL call 150 2030-01-18 (option, each for 100, AAPL 300118C00150000, USD) at the market, valid today',
   ],
   [
     placing({ totalQuantity: '1' }, { ...share, secType: 'FUT', localSymbol: 'ESZ6' }),
@@ -120,8 +121,13 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '85' } },
-    'Change the stop price from 80 to 85: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, sent with order 5: of all that came with it, the first to fill cancels the others',
+    'Change the stop price from 80 to 85: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, ends when the other exit fills',
     { order: exit, openOrders: [exit, { ...exit, orderId: '8' }], position: { side: 'long', quantity: '10' } },
+  ],
+  [
+    { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '85' } },
+    'Change the stop price from 80 to 85: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, waits until “Buy 10 AAPL at 90 USD or less” is filled, and is cancelled with it',
+    { order: exit, openOrders: [entry, exit], position: { side: 'long', quantity: '10' } },
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { orderType: 'STP', auxPrice: '70', totalQuantity: '5' } },

@@ -335,16 +335,20 @@ export function orderWords(
       `${quoted(ocaGroup)}: when one of its orders fills, the others are cancelled${grouped.length > 0 ? `, among them ${ordersSentence(grouped, formats)}` : ''}`,
   );
   const parents = openOrders.filter((other) => parentId && other.order.orderId === parentId);
-  const together = 'the first to fill cancels the others';
-  const mayWait = !sentId || parents.length > 0; // else what it came with has filled
-  if (!mayWait) addTerm('sent', Boolean(parentId) && `with order ${parentId}: of all that came with it, ${together}`);
-  else
+  if (!sentId) {
+    const together = 'of all that wait for it, the first to fill cancels the others';
+    const parentWords = parents.length > 0 ? ` (${ordersSentence(parents, formats)})` : '';
     addTerm(
       'depends',
-      parentId
-        ? `on order ${parentId}${parents.length > 0 ? ` (${ordersSentence(parents, formats)})` : ''}: waits until that is filled, and ends with it; of all that wait for it, ${together}`
-        : undefined,
+      Boolean(parentId) && `on order ${parentId}${parentWords}: waits until that is filled, and ends with it; ${together}`,
     );
+  } else if (parentId) {
+    // The number of the other order says nothing to the owner. Where that has filled, this one is at work.
+    const [parent] = parents;
+    addTerm('waits', parent && `until ${quoted(shortOperationName(orderWords(parent, formats)))} is filled, and is cancelled with it`);
+    const exits = openOrders.filter((other) => other.orderId !== sentId && other.order.parentId === parentId);
+    addTerm('ends', exits.length > 0 && `when ${exits.length > 1 ? 'another' : 'the other'} exit fills`);
+  }
   addTerm('filled', Number(filledQuantity ?? 0) > 0 && `${formats.number(String(filledQuantity))} so far`);
 
   const size = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
@@ -353,7 +357,9 @@ export function orderWords(
     price: priceWords(order, { money, bound, formats }),
     instrument,
     terms,
-    isIncomplete: (totalQuantity === undefined && cashQty === undefined) || (mayWait && Boolean(parentId) && parents.length !== 1),
+    isIncomplete:
+      (totalQuantity === undefined && cashQty === undefined) ||
+      (Boolean(parentId) && parents.length !== 1 && !(sentId && parents.length === 0)),
   };
 }
 

@@ -24,10 +24,10 @@ test.for<[about: string, operation: object, result: object | undefined, readings
   [
     'a purchase that is filled at once',
     buy,
-    accepted('filled', { side: 'BUY', filledQty: '10', filledPrice: '33.333333333333' }),
+    accepted('filled', { side: 'BUY', filledQty: '10', filledPrice: '33.333333333333', legs: [{ orderId: '2', kind: 'stopLoss' }] }),
     {},
     'Bought 10 AAPL at 33.3333',
-    '333.33 USD.',
+    '333.33 USD. Its stop loss was placed with it.',
   ],
   [
     'a sale that was filled after the answer',

@@ -125,6 +125,12 @@ function withTermsNow(operation: JsonOperation, entry: OrderHistoryEntry | undef
   return { ...operation, order: { ...operation.order, ...terms } };
 }
 
+const exitNames: Record<string, string> = { stopLoss: 'stop loss', takeProfit: 'take profit' };
+function exitWords([exit, ...others]: Fate['legs'] = []): string {
+  if (exit === undefined) return '';
+  return others.length > 0 ? ' Its exits were placed with it.' : ` Its ${exitNames[exit.kind ?? ''] ?? 'exit'} was placed with it.`;
+}
+
 type Fate = Outcome & OrderEnding & Pick<JsonForm<OperationResult>, 'orderId' | 'side' | 'legs'> & { error: string };
 
 const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Closed', Cancel: 'Cancelled', Change: 'Changed' };
@@ -159,7 +165,7 @@ function fateReport(
       const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${price}`;
       const value = amountOf(contract, decimalIfSet(quantity), decimalIfSet(paid));
       const sum = value && `${`${formats.money(value.toFixed())} ${contract.currency}`.trim()}.`;
-      const exits = fate.legs?.length ? ' Its exits were placed with it.' : '';
+      const exits = exitWords(fate.legs);
       return { kind: 'done', title, text: `${sum ?? whole}${exits}` };
     }
     case 'submitted': {
