@@ -1,5 +1,6 @@
 // What a broker tells late, wrongly for a while, or never.
 import { pause, type Clock } from '@corvask/base/clock.ts';
+import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
@@ -294,3 +295,24 @@ test.for(tradeCases.flatMap((one) => [true, false].map((isCounted) => ({ ...one,
     expect(positions.map(({ side, quantity }) => `${side} ${quantity.toFixed()}`)).toEqual(held);
   },
 );
+
+test('the limits count what was just bought while the broker still lists what was held before', async () => {
+  const { broker, clock } = await openAlpaca({ cash: '100000' });
+  const guards = [{ type: 'max-position-size', options: { maxPercentOfEquity: 25 } }, { type: 'cooldown' }];
+  const account = new UnifiedTradingAccount(broker, { clock, guards, log: { info: () => {}, warn: () => {} } });
+  await account.connection.connect();
+  const before = await account.broker.getPositions();
+  account.broker.getPositions = async () => before;
+  const push = async (order: object) => {
+    account.stagePlaceOrder({ ...buy, ...order });
+    const { submitted, rejected } = await account.push(account.commit('test').hash, '@agent');
+    return [...submitted, ...rejected].map(({ status, error }) => error ?? status);
+  };
+  expect(await push({ totalQuantity: '200' })).toEqual(['filled']);
+  expect(await push({ totalQuantity: '100' })).toEqual([
+    expect.stringContaining('[guard:max-position-size] Position for AAPL would be 30'),
+  ]);
+  const guardWith = (totalQuantity: string) => push({ ...stop, totalQuantity });
+  expect([await guardWith('201'), await guardWith('200')]).toEqual([[expect.stringContaining('[guard:cooldown]')], ['submitted']]);
+  await account.close();
+});

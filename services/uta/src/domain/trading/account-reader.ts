@@ -11,6 +11,7 @@ import type { BrokerConnection } from './broker-connection.ts';
 import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { maxLagMs } from './git/position-book.ts';
+import type { Holdings } from './holdings.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
 import { PositionChanges, sizesName, type PositionChangesOptions } from './position-changes.ts';
@@ -24,6 +25,7 @@ export interface AccountReaderOptions {
   git: TradingGit;
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
   identity: Pick<ContractIdentity, 'resolve'>;
+  holdings: Holdings;
   clock: Clock;
   twins: PositionChangesOptions['twins'];
 }
@@ -66,10 +68,9 @@ const withoutRepeated = (orders: readonly OpenOrder[]): OpenOrder[] => [...new M
 export class AccountReader {
   readonly wallet: WalletPositions;
   readonly #changes: PositionChanges;
-  /** When all positions were told last. */
+  /** When all positions were asked for last, and what was held. */
   #positionsToldAt = -Infinity;
-  /** All that is held, as the broker has told it last. */
-  lastPositions: readonly Position[] | undefined;
+  #lastSizes: string | undefined;
   readonly #options: AccountReaderOptions;
   readonly #answers = new Map<string, SharedAnswer>();
   readonly #cancelledAt = new Map<string, number>();
@@ -103,15 +104,15 @@ export class AccountReader {
 
   /** What is held, once the broker lists what orders from here have just filled of these: a sale would sell the same once more. */
   async getSettledPositions(traded: readonly Partial<Contract>[]): Promise<Position[]> {
-    const { git, clock } = this.#options;
+    const { git, clock, holdings } = this.#options;
     const read = () => this.getPositions(undefined, { isFresh: true });
     const instruments = traded.filter(({ secType }) => secType !== 'CRYPTO'); // coins are never short
     const pending = git.getPendingOrderIds().filter((order) => instruments.some(({ nerithId }) => nerithId === order.nerithId));
     // An order of which the broker doesn't tell may have sold what is listed, so a lost question is asked again.
     const look = () => Promise.all([read(), pending.length > 0 ? this.readOrders(pending.map(({ orderId }) => orderId)) : []]);
     const told = await readUntil(clock, look, (answers) => answers !== undefined, { everyMs: 300, growth: 2 });
-    const [positions, orders] = told ?? (await look());
-    const isSettled = (now = positions) => !instruments.some((one) => git.isListBehind(one, now, { orders, before: positions }));
+    const [positions] = told ?? (await look());
+    const isSettled = (now = positions) => !instruments.some((one) => holdings.isListBehind(one, now));
     if (isSettled()) return positions;
     return (await readUntil(clock, read, isSettled, { forMs: maxLagMs, everyMs: 300, growth: 2 })) ?? positions;
   }
@@ -123,6 +124,7 @@ export class AccountReader {
       this.#callForSubAccount(subAccountId, () => this.#options.broker.getAccount(subAccountId)),
       this.getPositions(subAccountId),
     ]);
+    if (subAccountId === undefined) this.#options.holdings.noteCash(account);
     if (positions.some(({ currency }) => currency && currency !== account.baseCurrency)) return account;
     const unrealizedPnL = positions.reduce((sum, position) => sum.add(toDecimal(position.unrealizedPnL)), new Decimal(0));
     const hasUnknownGains = positions.some(({ avgCostStatus }) => avgCostStatus === 'firstSeen');
@@ -138,8 +140,9 @@ export class AccountReader {
     const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
     if (isWhole) {
       this.#positionsToldAt = this.#options.clock.elapsed();
-      if (this.lastPositions && sizesName(this.lastPositions) !== sizesName(positions)) this.#forgetOrders();
-      this.lastPositions = positions;
+      const sizes = sizesName(positions);
+      if (sizes !== this.#lastSizes) this.#forgetOrders();
+      this.#lastSizes = sizes;
     }
     await this.wallet.reconcileWalletPositions(positions, isCurrent);
     await this.#changes.compare(positions, isCurrent);
@@ -207,7 +210,13 @@ export class AccountReader {
   async getAllWaitingOrders(nerithIds: readonly string[]): Promise<OpenOrder[]> {
     const list = await this.#listAll(nerithIds, 0);
     if (list instanceof Error) throw list;
-    return this.#withUnlisted(list, 0);
+    const orders = await this.#withUnlisted(list, 0);
+    // Those of a commit that is on its way, of which the ledger hears at its end.
+    const ids = new Set(orders.map(({ orderId }) => orderId));
+    const unlisted = () => this.#options.holdings.sentOrders.filter(({ orderId }) => !ids.has(orderId));
+    const toAsk = unlisted().flatMap(({ orderId }) => orderId || []);
+    if (toAsk.length > 0) await this.getOrders(toAsk);
+    return [...orders, ...unlisted()];
   }
 
   async #withUnlisted(list: OpenOrder[] | undefined, maxAgeMs: number): Promise<OpenOrder[]> {
@@ -341,7 +350,6 @@ export class AccountReader {
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     const accountNumber = broker.adoptAccountNumber && broker.accountNumber?.();
     this.wallet.rememberPositions(positions);
-    this.lastPositions = positions;
     return {
       netLiquidation,
       totalCashValue,

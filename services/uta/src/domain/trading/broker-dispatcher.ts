@@ -3,17 +3,16 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { IBroker, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
-import { holdingKey } from '@corvask/uta-protocol/holding.ts';
+import type { IBroker, OpenOrder, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
-import type { LedgerReader } from './git/ledger-reader.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
-import { outlivingWarning, type OutlivingContext } from './outliving-orders.ts';
+import type { Holdings } from './holdings.ts';
+import { outlivingWarning } from './outliving-orders.ts';
 import { timeLimiter, tradeProblem } from './trade-obstacles.ts';
 
 const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
@@ -25,10 +24,12 @@ export interface BrokerDispatcherOptions {
   broker: IBroker;
   clock: Clock;
   readPositions: () => Promise<Position[]>;
-  lastPositions: () => readonly Position[] | undefined;
+  /** Hears what orders from here have filled. */
+  holdings: Holdings;
+  /** Gives an order that an engine has read its identity in the account. */
+  stampOrder?: (order: OpenOrder) => OpenOrder;
   /** Whether the ledger knows an order as one that came with another, to end its position. */
   isExit: (orderId: string) => boolean;
-  isListBehind: LedgerReader['isListBehind'];
   /** Whether the ledger knows orders for the instrument that waited when the push began. */
   mayHaveOrders: (contract: Contract) => boolean;
   /** Hears of orders that are cancelled for sure. */
@@ -38,17 +39,8 @@ export interface BrokerDispatcherOptions {
 }
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
-  const { broker, clock, readPositions, assertMaySend } = options;
+  const { broker, clock, holdings, readPositions, assertMaySend, stampOrder = (order) => order } = options;
   const readInTime = timeLimiter(clock);
-  /** What was traded here since positions were told last: of that it isn't known how much was held before the next order. */
-  let traded: { since?: readonly Position[] | undefined; holdings: Set<string> } = { holdings: new Set() };
-  const positionsBefore = (contract: Contract): readonly Position[] | undefined => {
-    const since = options.lastPositions();
-    if (since !== traded.since) traded = { since, holdings: new Set() };
-    const wasTraded = traded.holdings.has(holdingKey(contract));
-    traded.holdings.add(holdingKey(contract));
-    return wasTraded ? undefined : since;
-  };
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
       case 'placeOrder':
@@ -64,6 +56,15 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     }
   };
 
+  /** Behind that place, an order has gone out, and may have filled by the time of its answer. */
+  const noteAnswer = (operation: Operation, { order, orderId = '', legs = [] }: Partial<PlaceOrderResult>, place: number): void => {
+    const isNew = 'contract' in operation || (operation.action === 'modifyOrder' && operation.orderId !== orderId);
+    if (isNew && orderId) holdings.noteSent(orderId, legs, place);
+    const sent = operation.action === 'placeOrder' && { ...operation, orderId, orderState: { status: 'Submitted' } };
+    const told = order ? stampOrder(order) : sent;
+    if (told) holdings.noteOrder(told);
+  };
+
   /**
    * Adds what an order that ended at once has filled, and which others would go on without the position that it ends. A fill that is
    * not told in time, the next synchronisation asks for again.
@@ -71,7 +72,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const withOutcome = async (
     { order: readByEngine, ...answer }: Partial<PlaceOrderResult>,
     operation: Operation,
-    context: Pick<OutlivingContext, 'operations' | 'filledOrders' | 'heldBefore'>,
+    operations: readonly Operation[],
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
@@ -88,7 +89,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const outlivingText =
       order &&
       (await readInTime(
-        outlivingWarning({ ...options, ...context }, contract, { ...order, legs: answer.legs }).then((warning) => warning ?? ''),
+        outlivingWarning({ ...options, operations }, contract, { ...order, legs: answer.legs }).then((warning) => warning ?? ''),
       ));
     const isClosedAmongOrders = operation.action === 'closePosition' && options.mayHaveOrders(contract);
     const warnings = [
@@ -102,7 +103,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   /** One attempt: the last checks, the call, and what its answer says. */
   const attempt = async (
     operation: Operation,
-    { otherOperations: operations = [], filledOrders = [], lateProblem }: CommitContext = {},
+    { otherOperations = [], lateProblem }: CommitContext = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     const [positions, obstacle] = await Promise.all([
@@ -114,7 +115,11 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const late = await lateProblem?.();
     if (late) throw new Error(late);
     assertMaySend(operation);
-    const heldBefore = 'contract' in operation ? positionsBefore(operation.contract) : undefined;
+    const { place } = holdings;
+    const lost = (reason: string, retryAfterMs?: number): PlaceOrderResult => {
+      if (operation.action === 'placeOrder') holdings.noteLost(operation);
+      return { ...refusedResult(`${reason} (${outcomeUnknownText})`, retryAfterMs), wasLost: true };
+    };
     // An engine pack's answer reaches the ledger unchecked, so it is checked here.
     let answer: Partial<PlaceOrderResult> | null | undefined;
     try {
@@ -122,13 +127,12 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     } catch (error) {
       const { permanent, retryAfterMs } = BrokerError.from(error);
       if (permanent) throw error;
-      return lostResult(errorMessage(error), retryAfterMs);
+      return lost(errorMessage(error), retryAfterMs);
     }
-    if (!isAnswer(answer)) {
-      return Object.assign(lostResult('Invalid response from trading engine'), { answer });
-    }
-    if (answer.wasLost) return { ...answer, ...lostResult(answer.error ?? '') };
-    return withOutcome(answer, operation, { operations, filledOrders, heldBefore });
+    if (!isAnswer(answer)) return Object.assign(lost('Invalid response from trading engine'), { answer });
+    if (answer.wasLost) return { ...answer, ...lost(answer.error ?? '') };
+    if (answer.success) noteAnswer(operation, answer, place);
+    return withOutcome(answer, operation, otherOperations);
   };
 
   /** Whether the broker says for sure that it doesn't have the order: a proxy may have sent a copy. */
@@ -155,11 +159,6 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     return answer.success ? answer : { ...answer, wasSentTwice: true };
   };
 }
-
-const lostResult = (reason: string, retryAfterMs?: number): PlaceOrderResult => ({
-  ...refusedResult(`${reason} (${outcomeUnknownText})`, retryAfterMs),
-  wasLost: true,
-});
 
 /** Whether the broker says yes or no. Anything else, such as nothing or the text of a web page, refuses no order. */
 const isAnswer = (answer: Partial<PlaceOrderResult> | null | undefined): answer is Partial<PlaceOrderResult> =>

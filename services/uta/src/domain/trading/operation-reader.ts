@@ -26,6 +26,7 @@ import { readDollarRates, type RateSource } from './currency-worth.ts';
 import { jsonFormOf } from './git/commit-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { TradingGuard } from './guards/limit-guard.ts';
+import type { Holdings } from './holdings.ts';
 
 export interface OperationReaderOptions {
   git: Pick<TradingGit, 'byNewestId'>;
@@ -36,6 +37,7 @@ export interface OperationReaderOptions {
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
   guard: Pick<TradingGuard, 'cooldownSecondsBySymbol'>;
   fx: RateSource | undefined;
+  holdings: Pick<Holdings, 'cashNow' | 'positionsNow'>;
   clock: Clock;
   /** Such an order counts as filled: what others come to without it is measured as if it were changed. */
   buysOption: (orderId: string) => boolean;
@@ -152,7 +154,7 @@ export class OperationReader {
 
   /** What is held and what waits, of all that the operations trade, and of what pays for it. */
   async #readHeld(operations: readonly JsonOperation[], ask: Ask, { forLimits = false } = {}): Promise<HeldReadings> {
-    const { reader } = this.#options;
+    const { reader, holdings } = this.#options;
     const namedIds = operations.flatMap((operation) => ('orderId' in operation ? [operation.orderId] : []));
     const reading = namedIds.length === 0 ? readingWith([]) : ask(`orders ${namedIds.join()}`, () => reader.getOrders(namedIds));
     const trades = operations.filter(({ action }) => action !== 'cancelOrder');
@@ -174,7 +176,8 @@ export class OperationReader {
     const openOrders = withEndedEntries(filtered(allOpenOrders, isRelevant), allOpenOrders);
     // What waits to be sold for a coin counts with the price at which it is held.
     const sold = new Set(valueOf(openOrders)?.map(({ contract }) => contract.symbol));
-    const positions = filtered(allPositions, (one) => isRelevant(one) || sold.has(one.contract.symbol));
+    const allNow = allPositions.state === 'there' ? readingWith(holdings.positionsNow(allPositions.value)) : allPositions;
+    const positions = filtered(allNow, (one) => isRelevant(one) || sold.has(one.contract.symbol));
     return { namedOrders: withEndedEntries(namedOrders, allOpenOrders), openOrders, positions };
   }
 
@@ -186,8 +189,9 @@ export class OperationReader {
   }
 
   async #readWorth(operations: readonly JsonOperation[], held: HeldReadings, ask: Ask, { isFresh = false } = {}): Promise<WorthReadings> {
-    const { reader, fx } = this.#options;
-    const accountInfo = await ask('account', () => reader.getAccount(undefined, { isFresh }));
+    const { reader, fx, holdings } = this.#options;
+    const told = await ask('account', () => reader.getAccount(undefined, { isFresh }));
+    const accountInfo = told.state === 'there' ? readingWith(holdings.cashNow(told.value)) : told;
     const currencies = currenciesIn(operations, { ...held, accountInfo });
     const rates =
       currencies.length === 0 ? readingWith({}) : await ask(`rates ${currencies.join()}`, () => readDollarRates(currencies, fx));

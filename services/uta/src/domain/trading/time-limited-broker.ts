@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { IBroker } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, Position } from '@corvask/uta-protocol/broker.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import { accountIdStorage } from './current-account.ts';
 
@@ -39,9 +39,14 @@ interface InstrumentRecord {
 /**
  * The same broker, but every call ends: one without an answer in time fails as lost, and what it still brings is ignored. A list of more
  * positions or orders than the process could go through beside its other work is an error as well. Every position, order, price or
- * description of an instrument that it tells goes through `complete`.
+ * description of an instrument that it tells goes through `complete`, and each list of all positions then to `notePositions`.
  */
-export function timeLimitedBroker(broker: IBroker, clock: Clock, complete = (record: InstrumentRecord) => record): IBroker {
+export function timeLimitedBroker(
+  broker: IBroker,
+  clock: Clock,
+  complete = (record: InstrumentRecord) => record,
+  notePositions: (positions: Position[]) => void = () => undefined,
+): IBroker {
   const completeAnswer = (answer: InstrumentRecord | InstrumentRecord[] | null | undefined) =>
     Array.isArray(answer) ? answer.map((record) => complete(record)) : answer && complete(answer);
   // The broker is the prototype only, since the methods of a frozen one could not be replaced.
@@ -53,7 +58,13 @@ export function timeLimitedBroker(broker: IBroker, clock: Clock, complete = (rec
         const answer: unknown = accountIdStorage.run(broker.id, () => Reflect.apply(member, broker, args) as unknown);
         if (!isPromise(answer)) return answer;
         const limited = withinLimits(Promise.resolve(answer), String(name), clock);
-        return recordReadings.has(String(name)) ? limited.then((value) => completeAnswer(value as InstrumentRecord)) : limited;
+        if (!recordReadings.has(String(name))) return limited;
+        const completed = limited.then((value) => completeAnswer(value as InstrumentRecord));
+        if (name !== 'getPositions' || args[0] !== undefined) return completed;
+        return completed.then((positions) => {
+          notePositions(positions as Position[]);
+          return positions;
+        });
       };
     },
     set: (_, name, value) => Reflect.set(broker, name, value),

@@ -1,6 +1,6 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   GitCommit,
@@ -12,20 +12,19 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { holdingKey, isAtMarket, signedSize, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
+import { isAtMarket, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
-import { signed } from './fills.ts';
 import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
 import type { LostStops } from './lost-stops.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
 import { endingOf, isUnpriced } from './order-record.ts';
-import { isCounted, maxLagMs, sizeIn, type PositionBook } from './position-book.ts';
+import type { PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
 
@@ -36,9 +35,6 @@ const maxRefusedCommits = 5;
 const maxChanges = 3;
 /** Options are assigned when a week ends, and read of when the next one begins. */
 const changesToldMs = 3 * dayMs;
-
-const zero = new Decimal(0);
-const isBetween = (size: Decimal, sizes: readonly Decimal[]): boolean => size.gte(Decimal.min(...sizes)) && size.lte(Decimal.max(...sizes));
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -93,51 +89,6 @@ export class LedgerReader {
 
   get positionBook(): PositionBook {
     return this.history.ledgerOrders.fills.positionBook;
-  }
-
-  /** Orders that wait and have filled a part, as the broker has told them last. The ledger counts that with its next commit. */
-  protected get partlyFilledOrders(): readonly OpenOrder[] {
-    return [];
-  }
-
-  /**
-   * Whether a list of positions shows what was held before a trade of the last moments: a sale would sell the same once more. The ledger may not have
-   * heard yet of what `orders` have filled. What it can't account for, such as shares that have come from elsewhere, shows in what was held `before`.
-   */
-  isListBehind(
-    contract: Partial<Contract>,
-    positions: readonly Position[],
-    { orders, before }: { orders: readonly AnyOpenOrder[]; before?: readonly Position[] | undefined },
-  ): boolean {
-    const holding = holdingKey(contract);
-    const listed = sizeIn(positions, holding);
-    if (!this.positionBook.isOpen || !isCounted({ contract })) {
-      const changes = orders.filter((one) => holdingKey(one.contract) === holding).map((one) => this.#uncountedChange(one));
-      return !Decimal.sum(0, ...changes).isZero() && listed.eq(sizeIn(before ?? [], holding));
-    }
-    const [sizesBefore, sizes] = [this.#recentSizes(holding, []), this.#recentSizes(holding, orders)];
-    const heldBefore = before && sizeIn(before, holding);
-    const unbooked = heldBefore && !isBetween(heldBefore, sizesBefore) ? heldBefore.sub(sizesBefore[0]!) : zero;
-    const possible = [listed, listed.sub(unbooked)]; // an order may turn out to have made the difference
-    return !possible.some((size) => size.eq(sizes[0]!)) && possible.some((size) => isBetween(size, sizes));
-  }
-
-  /** What the ledger can account for with these orders and those that wait, and before that the sizes of the last moments, newest first. */
-  #recentSizes(holding: string, orders: readonly AnyOpenOrder[]): Decimal[] {
-    const isSame = (one: { contract: Partial<Contract> }) => holdingKey(one.contract) === holding;
-    const toldIds = new Set(orders.map(({ orderId }) => orderId));
-    const waiting = this.partlyFilledOrders.filter((one) => this.orders.find(one.orderId) && !toldIds.has(one.orderId));
-    const { list } = this.history.ledgerOrders.fills;
-    const since = new Date(this.clock.now() - maxLagMs).toISOString();
-    const recent = list.slice(list.findLastIndex(({ timestamp }) => timestamp < since) + 1).filter((fill) => fill.order && isSame(fill));
-    const unheard = [...waiting, ...orders].filter(isSame).map((one) => this.#uncountedChange(one));
-    const changes = [...recent.map((fill) => signed(fill.side, fill.quantity)), ...unheard].toReversed();
-    let size = Decimal.sum(this.positionBook.sizeOf(holding), ...unheard);
-    return [size, ...changes.map((one) => (size = size.sub(one)))];
-  }
-
-  #uncountedChange(order: AnyOpenOrder): Decimal {
-    return signed(order.order.action, this.orders.uncountedFill(order).quantity);
   }
 
   /** A position as the ledger has told of it last. */

@@ -1,13 +1,13 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
-import { holdingKey, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { signedSize } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 
 /** Coins have fees and interest: `CostBook` and `WalletPositions` see to them. Money that was changed is no position: it lies among the cash. */
 export const isCounted = ({ contract: { secType, nerithId } }: { contract: Partial<Contract> }): boolean =>
   secType !== 'CRYPTO' && secType !== 'CASH' && Boolean(nerithId);
 
-/** So long may the broker's list of positions lag behind a fill. */
+/** So long is a list of positions waited for that lags behind a fill. */
 export const maxLagMs = 5000;
 
 const zero = new Decimal(0);
@@ -20,10 +20,6 @@ export const sizesOf = (positions: readonly Position[]): Map<string, Decimal> =>
       Decimal.sum(...rows.map(signedSize)),
     ]),
   );
-
-/** How much of a holding is in a list. */
-export const sizeIn = (positions: readonly Position[], holding: string): Decimal =>
-  Decimal.sum(0, ...positions.filter(({ contract }) => holdingKey(contract) === holding).map(signedSize));
 
 /**
  * How much the ledger can account for of each position: what was held when it began to count, what its orders have filled since, and what it
@@ -63,7 +59,7 @@ export class PositionBook {
 
   /** How much more is held than the ledger can account for; less is below 0. Nothing while it doesn't count. */
   driftOf({ nerithId = '' }: Partial<Contract>, positions: readonly Position[]): Decimal | undefined {
-    return this.isOpen ? sizeIn(positions, nerithId).sub(this.sizeOf(nerithId)) : undefined;
+    return this.isOpen ? (sizesOf(positions).get(nerithId) ?? zero).sub(this.sizeOf(nerithId)) : undefined;
   }
 
   /** The instruments that are held as far as the ledger knows. */

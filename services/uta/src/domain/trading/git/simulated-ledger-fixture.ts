@@ -5,6 +5,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { GitState, Operation, PushResult } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
 import { brokerDispatcher } from '../broker-dispatcher.ts';
+import { Holdings } from '../holdings.ts';
 import type { MockBroker } from '../brokers/mock/mock-broker.ts';
 import type { LedgerFile } from './ledger-file.ts';
 import { TradingGit, type TradingGitConfig } from './trading-git.ts';
@@ -42,10 +43,9 @@ export function simulatedLedger(
       broker,
       clock: systemClock,
       readPositions: () => broker.getPositions(),
-      lastPositions: () => undefined,
       assertMaySend: () => undefined,
       isExit: () => false,
-      isListBehind: (...list) => git.isListBehind(...list),
+      holdings: new Holdings(systemClock),
       mayHaveOrders: () => false,
     }),
     getGitState: () =>

@@ -63,8 +63,6 @@ export interface TradingGitConfig extends SendingConfig {
   sendingBan?: (unasked: boolean) => Promise<string | undefined>;
   /** What is held, as the broker has told it last; nothing before it has. */
   lastPositions?: () => readonly Position[] | undefined;
-  /** Orders that wait and have filled a part, as the broker has told them last. */
-  partlyFilledOrders?: () => readonly OpenOrder[];
   /** An open order that the broker has told of and the ledger lacks. */
   orderElsewhere?: (orderId: string) => OpenOrder | undefined;
   /** Called after every commit and waited for. */
@@ -428,7 +426,6 @@ export class TradingGit extends LedgerReader {
       noteWait: (until) => void (this.#waitsUntil = until),
       positionsBefore,
       termsOf,
-      ledger: this,
       clock: this.clock,
       lateProblem: async () => {
         if (this.#closed) return 'the account was closed before its turn';
@@ -520,12 +517,8 @@ export class TradingGit extends LedgerReader {
       (one) => one.action === 'cancelOrder' || (one.action === 'modifyOrder' && one.changes.totalQuantity),
     );
     const isFirst = this.#config.lastPositions !== undefined && this.#config.lastPositions() === undefined;
-    const isUnknown = (isReplacing || isFirst) && operations.some((one) => 'contract' in one && !positionOf(last, one.contract));
+    const isUnknown = operations.some((one) => 'contract' in one && (isFirst || (isReplacing && !positionOf(last, one.contract))));
     return (isUnknown && (await resultIfWithin(this.#config.readPositions(), maxStateBeforeMs, this.clock))) || last;
-  }
-
-  protected override get partlyFilledOrders(): readonly OpenOrder[] {
-    return this.#config.partlyFilledOrders?.() ?? [];
   }
 
   /** What was held when the broker has told it last. */

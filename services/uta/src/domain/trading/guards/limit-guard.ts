@@ -1,13 +1,11 @@
 import type { Clock } from '@corvask/base/clock.ts';
-import { isRecord } from '@corvask/base/is-record.ts';
-import { contractOf, type AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
+import type { AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { numberLimit, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { jsonFormOf, projectOperation } from '../git/commit-record.ts';
 import type { OperationReader } from '../operation-reader.ts';
-import { FreshOrders } from './fresh-orders.ts';
 
 export interface GuardContext {
   operation: Operation;
@@ -33,12 +31,10 @@ export class TradingGuard {
   readonly #options: TradingGuardOptions;
   /** For each symbol, when the pause after an order last let one pass, whatever became of it. The ledger knows of those from before its time. */
   readonly #lastAllowedAt = new Map<string, number>();
-  readonly #freshOrders: FreshOrders;
 
   constructor(limits: readonly LimitSetting[], options: TradingGuardOptions) {
     this.#limits = limits;
     this.#options = options;
-    this.#freshOrders = new FreshOrders(options.clock);
   }
 
   /**
@@ -47,14 +43,11 @@ export class TradingGuard {
    */
   async send(context: GuardContext, dispatch: () => Promise<unknown>): Promise<unknown> {
     const operation = jsonFormOf(projectOperation(context.operation)) as JsonForm<Operation>;
-    const { refusal, readings } = await this.#check(context, operation);
-    if (refusal !== undefined) return { success: false, error: refusal };
-    const answer = await dispatch();
-    if (isRecord(answer)) this.#freshOrders.note(operation, answer, readings);
-    return answer;
+    const refusal = await this.#refusalOf(context, operation);
+    return refusal === undefined ? dispatch() : { success: false, error: refusal };
   }
 
-  async #check(context: GuardContext, operation: JsonForm<Operation>): Promise<{ refusal?: string; readings: AccountReadings }> {
+  async #refusalOf(context: GuardContext, operation: JsonForm<Operation>): Promise<string | undefined> {
     const { clock } = this.#options;
     const symbol = getOperationSymbol(operation);
     let readings: AccountReadings = {
@@ -71,22 +64,20 @@ export class TradingGuard {
       isPaper: context.isPaper,
       now: clock.now(),
     };
-    if (operation.action === 'cancelOrder' && !context.buysOption(operation.orderId)) return { readings };
-    let counted = readings;
+    if (operation.action === 'cancelOrder' && !context.buysOption(operation.orderId)) return undefined;
     const parts = context.readAnew(operation);
     for (const limit of this.#limits) {
       for (;;) {
-        const { verdict } = weigh([operation], { ...counted, limits: [limit] }).operations[0]!;
+        const { verdict } = weigh([operation], { ...readings, limits: [limit] }).operations[0]!;
         if (verdict.says === 'yes') break;
         const { value: part } = verdict.says === 'unknown' ? await parts.next() : {};
         if (part === undefined && verdict.says === 'unknown' && verdict.isWayOut) break;
-        if (part === undefined) return { refusal: `[guard:${limit.type}] ${verdict.reason}`, readings: counted };
+        if (part === undefined) return `[guard:${limit.type}] ${verdict.reason}`;
         readings = { ...readings, ...part };
-        counted = this.#freshOrders.countedIn(readings, contractOf(operation, readings));
       }
       if (limit.type === 'cooldown' && operation.action === 'placeOrder') this.#lastAllowedAt.set(symbol, clock.elapsed());
     }
-    return { readings: counted };
+    return undefined;
   }
 
   /** Which of these symbols rest after an order, and how many seconds more. */

@@ -1,0 +1,110 @@
+import type { Contract } from '@corvask/ibkr/contract.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import { manualClock } from '@corvask/testing/manual-clock.ts';
+import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { jsonFormOf } from './git/commit-record.ts';
+import { stock } from './git/simulated-ledger-fixture.ts';
+import { Holdings } from './holdings.ts';
+import { buildPosition } from './position.ts';
+
+const coin = (symbol: string, currency = 'USDT'): Contract => Object.assign(stock(symbol), { secType: 'CRYPTO', currency });
+const euros: Contract = Object.assign(stock('EUR'), { secType: 'CASH' });
+
+interface Told {
+  /** What the broker lists. */
+  list?: number;
+  cash?: number;
+  /** What an order is told to have filled, below zero for a sale. It has just gone out from here, unless it is named. */
+  fill?: number;
+  order?: string;
+  seconds?: number;
+}
+
+const positionsOf = (contract: Contract, size: number): Position[] => {
+  const [side, quantity] = [size < 0 ? 'short' : 'long', new Decimal(size).abs()] as const;
+  const price = { avgCost: '1', marketPrice: '1', realizedPnL: '0' };
+  const wallet = contract.secType === 'CRYPTO' && { avgCostSource: 'wallet' as const };
+  return size === 0 ? [] : [buildPosition({ contract, currency: 'USD', side, quantity, ...price, ...wallet })];
+};
+
+const fillOf = (contract: Contract, size: number, orderId: string): OpenOrder => ({
+  contract,
+  orderId,
+  order: copyOrder({ action: size < 0 ? 'SELL' : 'BUY', orderType: 'MKT', filledQuantity: new Decimal(size).abs() }),
+  orderState: { status: 'Filled' },
+  avgFillPrice: '0.05',
+});
+
+/** What is held by now, after all that the broker has told. */
+async function sizeAfter(contract: Contract, history: readonly Told[]) {
+  const clock = manualClock();
+  const holdings = new Holdings(clock);
+  for (const [index, { list, cash, fill, order, seconds }] of history.entries()) {
+    if (seconds) await clock.advance(seconds * 1000);
+    if (cash !== undefined) holdings.noteCash({ cashByCurrency: { EUR: `${cash}` } });
+    if (list !== undefined) holdings.notePositions(positionsOf(contract, list));
+    if (fill === undefined) continue;
+    if (!order) holdings.noteSent(`${index}`, [], holdings.place);
+    holdings.noteOrder(fillOf(contract, fill, order ?? `${index}`));
+  }
+  return holdings.sizeOf(contract).toNumber();
+}
+
+test.for<[what: string, size: number, history: Told[], contract?: Contract]>([
+  ['a sale counts before the list shows it', 0, [{ list: 10 }, { fill: -10 }, { list: 10 }]],
+  ['so does what a part of it has left', 0, [{ list: 10 }, { fill: -10 }, { list: 6 }]],
+  ['after ten seconds the list is believed', 10, [{ list: 10 }, { fill: -10 }, { list: 10, seconds: 10 }]],
+  ['so is one that no order explains', 3, [{ list: 10 }, { fill: -5 }, { list: 5 }, { list: 3 }]],
+  [
+    'what a stop has sold is listed before it is told',
+    0,
+    [{ list: 10 }, { fill: 0, order: 'stop' }, { list: 0 }, { fill: -10, order: 'stop' }],
+  ],
+  ['what came from elsewhere explains no later purchase', 20, [{ list: 0 }, { list: 10 }, { fill: 10 }, { list: 10 }]],
+  ['an order that is heard of first had filled before', 10, [{ list: 10 }, { fill: -5, order: 'elsewhere' }, { list: 10 }]],
+  [
+    'an older answer takes nothing back',
+    10,
+    [{ list: 0 }, { fill: 0, order: 'one' }, { fill: 10, order: 'one' }, { fill: 3, order: 'one' }],
+  ],
+  ['before the first list nothing is known', 7, [{ fill: 10 }, { list: 7 }]],
+  ['the fee of a coin is no late list', 9.99, [{ list: 0 }, { fill: 10 }, { list: 9.99 }], coin('SOL')],
+  ['a coin that is sold elsewhere meanwhile is none either', 4, [{ list: 0 }, { fill: 10 }, { list: 4 }], coin('SOL')],
+  ['changed money lies among the cash', 300, [{ list: 0, cash: 100 }, { fill: 200 }, { cash: 100 }], euros],
+])('%s', async ([, size, history, contract = stock('AAPL')]) => {
+  expect(await sizeAfter(contract, history)).toBe(size);
+});
+
+test('a coin that was sold for another one is there before the exchange lists it, and a late list is told as such', () => {
+  const [sol, ether] = [coin('SOL', 'ETH'), coin('ETH')];
+  const holdings = new Holdings(manualClock());
+  const before = positionsOf(sol, 20);
+  holdings.notePositions(before);
+  holdings.noteSent('1', [], holdings.place);
+  holdings.noteOrder(fillOf(sol, -20, '1'));
+  expect(holdings.positionsNow(jsonFormOf(before))).toMatchObject([{ contract: { symbol: 'ETH' }, quantity: '1' }]);
+  const after = positionsOf(ether, 1);
+  holdings.notePositions(after);
+  expect([before, after].map((list) => holdings.isListBehind(sol, list))).toEqual([true, false]);
+});
+
+test('an order that others have asked about before its answer was there counts whole, and one without an answer may wait', async () => {
+  const clock = manualClock();
+  const holdings = new Holdings(clock);
+  holdings.notePositions([]);
+  const { place } = holdings;
+  const order = fillOf(stock('AAPL'), 10, '1');
+  holdings.noteOrder(order);
+  holdings.noteSent('1', [], place);
+  holdings.noteOrder(order);
+  expect([holdings.sizeOf(stock('AAPL')).toNumber(), holdings.sentOrders]).toEqual([10, []]);
+  holdings.noteSent('1', [], holdings.place); // an id that is given out again
+  holdings.noteOrder(fillOf(stock('AAPL'), 5, '1'));
+  expect(holdings.sizeOf(stock('AAPL')).toNumber()).toBe(15);
+  holdings.noteLost({ ...order, clientOrderId: 'lost' });
+  expect(holdings.sentOrders).toMatchObject([{ orderId: '' }]);
+  await clock.advance(10_000);
+  expect(holdings.sentOrders).toEqual([]);
+});
