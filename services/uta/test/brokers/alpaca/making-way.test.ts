@@ -106,6 +106,19 @@ interface Circumstances {
 const filled = { status: 'filled' };
 const refusedWith = (error: RegExp) => ({ error: expect.stringMatching(error) });
 const losePurchase = (when: 'before' | 'after') => (opened: Opened) => opened.alpaca.fail({ request: /POST orders$/, act: 'drop', when });
+const halves = [{}, { ...stop, totalQuantity: '4' }, { ...stop, totalQuantity: '6' }];
+const refuseCancellation = ({ alpaca }: Opened) =>
+  alpaca.fail({ request: /^DELETE/, act: { text: '{"code":42210000,"message":"order is not cancelable"}', status: 422 } });
+function loseReturningStop({ alpaca, broker }: Opened): void {
+  const place = broker.placeOrder.bind(broker);
+  broker.placeOrder = (...asked) => {
+    if (asked[1].orderType === 'STP') {
+      broker.placeOrder = place;
+      alpaca.fail({ request: /POST orders$/, act: 'drop' });
+    }
+    return place(...asked);
+  };
+}
 const openLater = ({ alpaca, clock }: Opened) =>
   clock.after(5000, () => {
     alpaca.setMarketOpen(true);
@@ -168,6 +181,14 @@ test.for<[string, held: string, stops: string[], purchase: object, Circumstances
     filled,
     { beside: [{}, { ...stop, totalQuantity: '4' }, { ...stop, totalQuantity: '3' }] },
   ],
+  [
+    'has two stops, and one of them can’t be cancelled',
+    '10',
+    ['4', '6'],
+    refusedWith(/waits again/),
+    { beside: halves, happen: refuseCancellation },
+  ],
+  ['is filled before the connection breaks off as its stop comes back', '15', ['15'], filled, { happen: loseReturningStop }],
   ['has the exits of an earlier one', '15', ['15'], filled, { beside: [exits] }],
   [
     'has the exits of an earlier one and is refused',
