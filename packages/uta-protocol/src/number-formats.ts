@@ -25,9 +25,10 @@ export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {
   };
 }
 
-const plain = formatsOf('en', { useGrouping: false });
-/** All digits and a point, for readers who have chosen no format. */
-export const plainFormats: NumberFormats = { ...plain, price: plain.number };
+/** For the owner's chats and ledgers, which know no language of his: "1,000 shares" is one share to half the world. */
+export const neutralFormats = formatsOf('en', { useGrouping: false });
+/** All digits and a point, for agents. */
+export const plainFormats: NumberFormats = { ...neutralFormats, price: neutralFormats.number };
 
 const sixDigits = formatsOf('en', {
   useGrouping: false,

@@ -45,7 +45,7 @@ test.for<[Row[], string]>([
       [share, 1000, 0, 2],
       [{ symbol: 'AAPX', secType: 'STK' }, 0, 100, 0, 20],
     ],
-    'Your 1,000 AAPL are gone, and 100 AAPX have come → Probably split, merged or renamed',
+    'Your 1000 AAPL are gone, and 100 AAPX have come → Probably split, merged or renamed',
   ],
 ])('%j', ([rows, words]) => {
   const changes = rows.map(([contract, before, after, costBefore = 0, costAfter = 0]) => ({

@@ -3,7 +3,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Decimal } from 'decimal.js';
 import { instrumentWords } from './instrument-words.ts';
 import { capitalize } from './one-line.ts';
-import { formatsOf } from './number-formats.ts';
+import { neutralFormats } from './number-formats.ts';
 
 /** The sizes are below zero for short positions. */
 export interface PositionChange {
@@ -17,7 +17,7 @@ export interface PositionChange {
   isByUntoldOrder?: true;
 }
 
-const { number } = formatsOf('en');
+const { number } = neutralFormats;
 const zero = new Decimal(0);
 const isOne = (size: Decimal): boolean => size.abs().eq(1);
 const maxNamed = 6;

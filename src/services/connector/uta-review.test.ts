@@ -32,7 +32,7 @@ test('an account whose name nobody can see is shown by its id', async () => {
 });
 
 test.for([
-  ['an order', placing({ totalQuantity: '2147483647', lmtPrice: '5' }), 'Buy 2,147,483,647 AAPL (share, USD) at 5.00 USD or less', 0],
+  ['an order', placing({ totalQuantity: '2147483647', lmtPrice: '5' }), 'Buy 2147483647 AAPL (share, USD) at 5.00 USD or less', 0],
   ['one without an amount', placing({ lmtPrice: '5' }), 'Buy AAPL', 1],
   ['one that is too long for a line', placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(400) }), 'Buy 1 AAPL', 1],
   ['a cancellation', { action: 'cancelOrder', orderId: '17' }, 'Cancel: Sell 10 AAPL (share, USD) once the price falls to 80.00 USD', 0],

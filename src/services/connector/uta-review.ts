@@ -17,7 +17,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
-import { averagePrice, formatsOf } from '@corvask/uta-protocol/number-formats.ts';
+import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
@@ -126,8 +126,6 @@ const nothingWaiting: Pick<JsonForm<WalletStatus>, 'pendingMessage' | 'pendingHa
   pendingHash: null,
   staged: [],
 };
-
-const formats = formatsOf('en');
 
 /** What waits in one account, as a chat shows it. */
 export async function accountReview(status: JsonForm<WalletStatus>, account: ReviewedAccount, heldUp?: HeldUpPlan) {

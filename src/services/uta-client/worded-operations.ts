@@ -7,7 +7,7 @@ import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account
 import { historyPartOf } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
-import { formatsOf, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { outcomeReport, waitsForNewYork, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { failedReading } from '@corvask/uta-protocol/reading.ts';
@@ -100,6 +100,6 @@ export async function readOutcomes(
     market?.isOpen === false && market.nextOpen
       ? new Date(market.nextOpen).toLocaleString('en-GB', { weekday: 'long', hour: '2-digit', minute: '2-digit', timeZoneName: 'short' })
       : undefined;
-  const readings = { history, orders, isPaper: account.simulated, nextOpening, formats: formatsOf('en'), here: remediesInChat };
+  const readings = { history, orders, isPaper: account.simulated, nextOpening, formats: neutralFormats, here: remediesInChat };
   return operations.map((operation, index) => outcomeReport(operation, { ...readings, result: results[index] }));
 }
