@@ -503,7 +503,7 @@ export class TradingGit extends LedgerReader {
     traded: readonly string[] = [],
   ): Promise<Pick<GitCommit, 'stateAfter' | 'repeatsState'>> {
     const isEnough = (now?: GitState) => !now || this.#turns.isWantedBeside(traded) || !isBehind(now);
-    const state = await readUntil(this.clock, () => this.#readState(ms), isEnough, { forMs: maxLagMs });
+    const state = await readUntil(this.clock, () => this.#readState(ms), isEnough, { forMs: maxLagMs, everyMs: 300, growth: 2 });
     return state && !(this.#turns.isWantedBeside(traded) && isBehind(state)) ? { stateAfter: state } : repeatedState(this.history.commits);
   }
 
