@@ -30,6 +30,25 @@ export function exchangeIdOf(name: string): string {
   return id === 'gateio' ? 'gate' : id;
 }
 
+const writtenNames: Record<string, string> = {
+  binanceus: 'Binance US',
+  bybiteu: 'Bybit EU',
+  cryptocom: 'Crypto.com',
+  gateeu: 'Gate EU',
+  htx: 'HTX',
+  kucoin: 'KuCoin',
+  mexc: 'MEXC',
+  myokx: 'OKX EU',
+  okxus: 'OKX US',
+};
+
+/** How people write the exchange, whatever the owner has entered for it. */
+export function exchangeNameOf(name: string): string {
+  const id = exchangeIdOf(name);
+  const trimmed = name.trim();
+  return Object.hasOwn(writtenNames, id) ? writtenNames[id]! : trimmed.charAt(0).toUpperCase() + trimmed.slice(1);
+}
+
 /** Why no account can be made for it. */
 export const exchangeProblem = (name: string): string | undefined =>
   exchangesWithoutCoins.includes(exchangeIdOf(name))
