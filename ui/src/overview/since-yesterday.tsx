@@ -202,12 +202,13 @@ async function readDay<T>(read: ReadPart<T>, timeOf: (item: T) => number, isWhol
 
 function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: string; href: string }) {
   const { quantity, contract, price: paid, value, timestamp } = trade;
+  const isTrade = trade.source !== 'reconcile';
   return (
     <Line
       icon="trading"
-      title={`${tradeWords(trade, quantity && number(quantity))}${trade.source === 'reconcile' ? '' : paid ? ` at ${priceIn(contract, price(paid))}` : ', price not known'}`}
+      title={`${tradeWords(trade, quantity && number(quantity))}${!isTrade ? '' : paid ? ` at ${priceIn(contract, price(paid))}` : ', price not known'}`}
       href={href}
-      about={factLine(value && money(value, contract.currency), account, moment(Date.parse(timestamp)))}
+      about={factLine(value && `${isTrade ? '' : 'worth '}${money(value, contract.currency)}`, account, moment(Date.parse(timestamp)))}
     />
   );
 }
