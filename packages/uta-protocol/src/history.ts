@@ -34,6 +34,8 @@ export interface CommitLogEntry {
   unasked?: true;
   /** It only tells of coins that the exchange has kept as its fee. */
   isFee?: true;
+  /** It only tells of coins with which others were paid here, or which those have brought. */
+  isPayment?: true;
   operations: OperationSummary[];
 }
 

@@ -48,6 +48,7 @@ export function commitLog(commits: GitCommit<WireOrder>[], options: CommitLogCon
       timestamp,
       ...filledMembers({ round, by, unasked }),
       ...(orders.fills.tellsFee(commit) && { isFee: true }),
+      ...(orders.fills.tellsPayment(commit) && { isPayment: true }),
       operations,
     });
   }

@@ -78,6 +78,15 @@ const firstReadingMs = 60_000;
 const maxFeeShare = '0.01';
 const feeShowsWithinMs = 60 * 60_000;
 
+/** What trades have brought or taken of the coin with which another one is paid; less than 0 is taken. It shows in the wallet soon after. */
+interface Payment {
+  amount: Decimal;
+  /** Of the last trade. */
+  at: number;
+}
+
+const paymentShowsWithinMs = 24 * 60 * 60_000;
+
 /** Every fill that the commits tell of, each once, and what the holdings have cost by them. */
 export class LedgerFills {
   readonly costBook = new CostBook();
@@ -88,8 +97,11 @@ export class LedgerFills {
   readonly positions = new Map<string, Position>();
   /** By holding, the place behind its newest difference: what its orders had filled by then was counted, so all else has filled later. */
   readonly #settledAt = new Map<string, number>();
+  /** By holding, what no difference has shown yet. */
+  readonly #payments = new Map<string, Payment>();
   #firstTime: number | undefined;
   readonly #feeCommits = new WeakSet<GitCommit<WireOrder>>();
+  readonly #paymentCommits = new WeakSet<GitCommit<WireOrder>>();
 
   /** Comes before the results of a commit. */
   notePositions({ stateAfter, timestamp }: GitCommit<WireOrder>): void {
@@ -115,16 +127,50 @@ export class LedgerFills {
     // What was sold of it before anybody had seen it has come, too.
     const unseen = direction === 'buy' ? this.costBook.oversoldSince(contract, earliest) : zero;
     const step: CostStep = { earliest, latest, direction, quantity: quantity.plus(unseen), cost, isDifference: true };
-    const fill: Fill = { timestamp, commit, step, contract, side, quantity, price: filledPrice };
+    const unpaid = this.#withoutPayment(contract, signed(side, quantity), timestamp);
+    const fill: Fill = {
+      timestamp,
+      commit,
+      step,
+      contract,
+      side: unpaid.lt(0) ? 'SELL' : 'BUY',
+      quantity: unpaid.abs(),
+      price: filledPrice,
+    };
     if (this.#isFee(fill)) this.#feeCommits.add(commit);
-    insertByTime(this.list, isFirstReading ? { ...fill, isFirstReading } : fill);
+    if (unpaid.isZero()) this.#paymentCommits.add(commit);
+    else insertByTime(this.list, isFirstReading ? { ...fill, isFirstReading } : fill);
     this.costBook.add(contract, step);
     this.#settledAt.set(this.costBook.holdingKey(contract), place + 0.5);
+  }
+
+  #notePayment({ currency, secType }: Contract, amount: Decimal, { timestamp }: GitCommit<WireOrder>): void {
+    if (secType !== 'CRYPTO' || isDollar(currency)) return;
+    const key = holdingKey({ secType, symbol: currency });
+    this.#payments.set(key, { amount: amount.plus(this.#payments.get(key)?.amount ?? 0), at: Date.parse(timestamp) });
+  }
+
+  /** What of a difference no trade with other coins has made. */
+  #withoutPayment(contract: Partial<Contract>, difference: Decimal, timestamp: string): Decimal {
+    const key = this.costBook.holdingKey(contract);
+    const payment = this.#payments.get(key);
+    this.#payments.delete(key);
+    if (!payment || Date.parse(timestamp) - payment.at > paymentShowsWithinMs) return difference;
+    const rest = difference.minus(payment.amount);
+    if (rest.abs().lte(payment.amount.abs().times(maxFeeShare))) return zero;
+    if (rest.isNeg() === difference.isNeg()) return rest;
+    this.#payments.set(key, { ...payment, amount: rest.neg() }); // the rest of it has still to show
+    return zero;
   }
 
   /** Whether a commit only tells of coins that the exchange has kept of those that were bought just before. */
   tellsFee(commit: GitCommit<WireOrder>): boolean {
     return this.#feeCommits.has(commit);
+  }
+
+  /** Whether a commit only tells of coins with which others were paid here, or which those have brought. */
+  tellsPayment(commit: GitCommit<WireOrder>): boolean {
+    return this.#paymentCommits.has(commit);
   }
 
   #isFee({ contract, side, quantity, timestamp }: Fill): boolean {
@@ -226,6 +272,7 @@ export class LedgerFills {
     const withoutFee = coinFee ? counted.withoutFee : counted.withoutFee.plus(filled).minus(counted.filled);
     const total: Arrival = { quantity, value: filled.times(price), filled, withoutFee };
     const { contract, side, isClose } = origin;
+    this.#notePayment(contract, signed(side, total.value.minus(counted.value)).neg(), commit);
     const worth = worthOf(contract, commit)?.times(filled.div(quantity));
     const cost = worth ?? restPrice(total, counted);
     let explained = this.#explain({ contract, side }, Decimal.min(booked, quantity.minus(counted.quantity)), worth ? undefined : cost);
