@@ -111,6 +111,17 @@ export function settleCash(
   return purses[0];
 }
 
+/** What pays for an order, or gets what it brings: the account's cash, or for a coin that is traded for euros or for another coin, what is held of that. */
+export function purseFor(
+  { isCoin, currency }: Pick<OrderMoney, 'isCoin' | 'currency'>,
+  { baseCurrency, totalCashValue }: Pick<Measures['accountInfo'], 'baseCurrency' | 'totalCashValue'>,
+  positions: readonly Pick<HeldPosition, 'contract' | 'quantity'>[] | undefined,
+): { currency: string; now: Decimal | undefined } {
+  if (!isCoin || isDollar(currency)) return { currency: baseCurrency || 'USD', now: decimalIfSet(totalCashValue) };
+  const held = positions?.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency);
+  return { currency, now: decimalIfSet(positions && (held?.quantity ?? '0')) };
+}
+
 /**
  * The account's cash, and for coins that are paid in euros or the like, what is held of that. Futures take none, nor does what is paid with a
  * coin, and a sale that waits for a stop brings none. Empty where an amount isn't known.
@@ -118,12 +129,9 @@ export function settleCash(
 function pursesAfter(trades: readonly Trade[], { accountInfo, rates }: Measures, positions: readonly HeldPosition[] | undefined): Purse[] {
   const purses = new Map<string, Purse>();
   for (const trade of trades) {
-    const { side, amount, isCoin } = trade;
+    const { side, amount } = trade;
     if (!trade.isPaidInCash || !(isDollar(trade.currency) || needsRate(trade.currency))) continue;
-    const isOfAccount = !isCoin || isDollar(trade.currency);
-    const currency = isOfAccount ? accountInfo.baseCurrency || 'USD' : trade.currency;
-    const held = positions?.find(({ contract }) => contract.secType === 'CRYPTO' && contract.symbol === currency);
-    const now = decimalIfSet(isOfAccount ? accountInfo.totalCashValue : positions && (held?.quantity ?? '0'));
+    const { currency, now } = purseFor(trade, accountInfo, positions);
     const rate = currencyWorth(trade.currency, currency, rates);
     if (now === undefined || amount === undefined || rate === undefined) return [];
     addTo(purses, trade, { currency, now, change: amount.mul(rate).mul(side === 'SELL' ? 1 : -1) });

@@ -10,7 +10,7 @@ import { useLate, useReady } from '../late.ts';
 import { OrderCards } from '../orders/order-cards.tsx';
 import { useWorkingOrders, useWorth } from '../orders/order-queries.ts';
 import { WorkingOrders } from '../orders/working-orders.tsx';
-import { useAccounts, useClosedAccounts, usePendingCommits, usePositions, type Account } from '../trading-queries.ts';
+import { useAccounts, useClosedAccounts, usePendingCommits, usePositions, type Account, type JsonPosition } from '../trading-queries.ts';
 import { accountSettings, accountState } from '../waiting-lines.ts';
 import { AccountTitle } from './account-title.tsx';
 import { Change } from './change.tsx';
@@ -127,40 +127,49 @@ function Details({ account }: { account: Account }) {
 
 function Worth({ account }: { account: Account }) {
   const answer = useWorth(account.id);
+  const { data: { positions = [] } = {} } = usePositions(account.id);
   const lastKnown = useLastKnown(account, answer);
-  if (lastKnown) return <Sums of={lastKnown.account} at={Date.parse(lastKnown.at)} />;
-  return <Answer of={answer}>{(worth) => <Sums of={worth} />}</Answer>;
+  if (lastKnown) return <Sums of={lastKnown.account} positions={lastKnown.positions} at={Date.parse(lastKnown.at)} />;
+  return <Answer of={answer}>{(worth) => <Sums of={worth} positions={positions} />}</Answer>;
+}
+
+/** Euros and the like at an exchange stand among the positions. */
+function cashWords({ totalCashValue, baseCurrency }: SumsProps['of'], positions: readonly JsonPosition[]): string {
+  const others = positions.flatMap(({ isMoney, quantity, contract }) => (isMoney ? [money(quantity, contract.symbol)] : []));
+  const isNone = Number(totalCashValue) === 0 && others.length > 0;
+  return [...(isNone ? [] : [money(totalCashValue, baseCurrency)]), ...others].join(' and ');
 }
 
 interface SumsProps {
   of: JsonForm<LastKnown>['account'];
+  positions: readonly JsonPosition[];
   /** Of what was known last. */
   at?: number;
 }
 
-const Sums = ({
-  of: { netLiquidation, totalCashValue, unrealizedPnL, hasUnknownGains, realizedPnL = '0', baseCurrency },
-  at,
-}: SumsProps) => (
-  <div class="account-worth">
-    <p class="figure">
-      {money(netLiquidation)} <small>{baseCurrency}</small>
-    </p>
-    {at !== undefined && <p class="small needs">Last known {moment(at)}.</p>}
-    <p class="quiet">
-      {money(totalCashValue, baseCurrency)} in cash
-      {!hasUnknownGains && (
-        <>
-          {' '}
-          · <Change amount={unrealizedPnL} /> open gains
-        </>
-      )}
-      {Number(realizedPnL) !== 0 && (
-        <>
-          {' '}
-          · <Change amount={realizedPnL} /> realised
-        </>
-      )}
-    </p>
-  </div>
-);
+const Sums = ({ of, positions, at }: SumsProps) => {
+  const { netLiquidation, unrealizedPnL, hasUnknownGains, realizedPnL = '0', baseCurrency } = of;
+  return (
+    <div class="account-worth">
+      <p class="figure">
+        {money(netLiquidation)} <small>{baseCurrency}</small>
+      </p>
+      {at !== undefined && <p class="small needs">Last known {moment(at)}.</p>}
+      <p class="quiet">
+        {cashWords(of, positions)} in cash
+        {!hasUnknownGains && (
+          <>
+            {' '}
+            · <Change amount={unrealizedPnL} /> open gains
+          </>
+        )}
+        {Number(realizedPnL) !== 0 && (
+          <>
+            {' '}
+            · <Change amount={realizedPnL} /> realised
+          </>
+        )}
+      </p>
+    </div>
+  );
+};

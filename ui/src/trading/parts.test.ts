@@ -32,6 +32,13 @@ test.for([
     20,
     'BTC 80, Cash 20',
   ],
+  [
+    'euros at an exchange are cash, and a coin without a price is left out',
+    [position('A', '20'), position('EUR', '30', { isMoney: true }), position('LOST', '0', { priceStatus: 'unknown' })],
+    100,
+    50,
+    'A 20, Cash 80',
+  ],
   ['nor what is worth more than the whole', [position('A', '900')], 100, 20, ''],
   ['what nobody can tell is not made up', [position('A', '20')], 100, 20, ''],
 ] as const)('where the money is: %s', ([, positions, total, cash, expected]) => {

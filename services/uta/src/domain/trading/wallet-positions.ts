@@ -22,6 +22,9 @@ const zero = new Decimal(0);
 const noDrift = { differedAt: Infinity, smallestDrift: new Decimal(Infinity) };
 const totalQuantity = (rows: Position[]): Decimal => rows.reduce((sum, { quantity }) => sum.add(quantity), zero);
 
+/** Money at an exchange comes and goes with each trade, and has no cost. */
+const isCoinInWallet = ({ avgCostSource, isMoney }: Position): boolean => avgCostSource === 'wallet' && !isMoney;
+
 interface HeldCoin {
   holding: string;
   contract: Contract;
@@ -69,9 +72,10 @@ export class WalletPositions {
 
   /** Remembers which of the positions are in wallets, so that it shows when one is missing later. */
   rememberPositions(positions: Position[]): void {
-    for (const { contract, avgCostSource, marketPrice } of positions) {
+    for (const position of positions) {
+      const { contract, marketPrice } = position;
       const { nerithId = '' } = contract;
-      if (avgCostSource === 'wallet') this.#listedPositions.set(nerithId, { contract, marketPrice });
+      if (isCoinInWallet(position)) this.#listedPositions.set(nerithId, { contract, marketPrice });
       else this.#listedPositions.delete(nerithId);
     }
   }
@@ -103,7 +107,7 @@ export class WalletPositions {
    */
   async reconcileWalletPositions(positions: Position[], isCurrent: () => boolean): Promise<void> {
     this.rememberPositions(positions);
-    const wallet = positions.filter(({ avgCostSource }) => avgCostSource === 'wallet');
+    const wallet = positions.filter(isCoinInWallet);
     const uncounted = isCurrent() ? await this.#bookDrifts(wallet, positions, isCurrent) : undefined;
     const { git } = this.#options;
     if (isCurrent()) this.#lookedAt = git.orders.place;
