@@ -206,14 +206,17 @@ export class ScheduleMarkerStore {
 
   /**
    * To be called for an Issue that has no time to come. The owner is told that it was missed, unless that isn't known, and may have bought elsewhere
-   * since: so it stays missed, also when the clock is set back, he travels west, or goes back to a release that makes up for any single moment.
+   * since: so it stays missed, also when the clock is set back, he travels west, or goes back to a release that makes up for any single moment. Gives
+   * whether the file lacks that.
    */
-  async giveUpMissed(workspaceId: string, issue: IssueRecord & { when: IssueWhen }, now: number): Promise<void> {
+  giveUpMissed(workspaceId: string, issue: IssueRecord & { when: IssueWhen }, now: number): boolean {
     const { id, when } = issue;
     const marks = this.marks(workspaceId, id);
     const moment = namedTime(when, now) ?? Infinity;
-    if (hasRunOnce(when, marks) || this.skipIfUnsure(workspaceId, issue, moment)) return;
-    if (when.kind === 'at' && moment <= now && moment > (marks.since ?? marks.held ?? 0)) await this.skipRunsUntil(workspaceId, id, now);
+    if (hasRunOnce(when, marks) || this.skipIfUnsure(workspaceId, issue, moment)) return false;
+    if (when.kind !== 'at' || moment > now || moment <= (marks.since ?? marks.held ?? 0)) return false;
+    this.#markers.set(this.key(workspaceId, id), { ...marks, ...heldUntil(now, marks) });
+    return true;
   }
 
   /** The Issue could not run. Its next run is the first one after `time`. */
