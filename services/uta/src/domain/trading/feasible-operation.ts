@@ -74,13 +74,15 @@ export async function assertChangeFeasible(
   const refusing = change.action === 'cancelOrder' ? undefined : broker.requestProblem && inTime(broker.requestProblem(change));
   const family = await inTime(readOrderWithExits());
   const isSameOrder = (one: OpenOrder) => one.orderId === orderId;
-  if (family && !isInLedger && !family.some(isSameOrder)) throw new Error(`${action}: the account has no order "${orderId}".`);
-  if (family?.find(isSameOrder)?.notCancellableHere) {
+  const orderNow = family?.find(isSameOrder);
+  if (family && !isInLedger && !orderNow) throw new Error(`${action}: the account has no order "${orderId}".`);
+  if (orderNow?.notCancellableHere) {
     throw new Error(`${action}: order "${orderId}" was placed in the broker's app or by another program, and only that one can do this.`);
   }
-  const before = drafts.reduce(ordersLeftAfter, family ?? []);
+  if (action === 'cancelOrder' || !family || !orderNow) return orderNow;
+  const before = drafts.reduce(ordersLeftAfter, family);
   const waiting = before.find(isSameOrder);
-  if (action === 'cancelOrder' || waiting === undefined) return family?.find(isSameOrder);
+  if (!waiting) throw new Error(`${action}: order "${orderId}" ends with a draft before this one, so nothing of it can be changed.`);
   if (!isWorking(waiting)) {
     throw new Error(
       `${action}: order "${orderId}" has ended (${waiting.orderState.status.toLowerCase()}), so nothing of it can be changed.`,

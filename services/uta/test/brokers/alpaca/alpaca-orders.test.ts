@@ -189,6 +189,8 @@ test('an exit is held against the purchase that it waits for, not against the pr
   await expect(assertChangeFeasible(exitId('stopLoss'), { auxPrice: '91' })).rejects.toThrow('a stop loss at 91 would sell at once');
   await expect(assertChangeFeasible(entry!.orderId!, { lmtPrice: '79' })).rejects.toThrow('a stop loss at 80 would sell at once');
   await account.assertChangeFeasible({ cancel: { orderId: exitId('stopLoss') } });
+  account.stageCancelOrder({ orderId: entry!.orderId! });
+  await expect(assertChangeFeasible(exitId('takeProfit'), { totalQuantity: '13' })).rejects.toThrow('ends with a draft before this one');
 });
 
 test('exits that were moved still end each other, and sell once', async () => {
