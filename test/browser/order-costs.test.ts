@@ -57,5 +57,10 @@ browserTest('the owner reads what shares in London cost in his form, and what a 
   await dialog.getByText('at 72.00 pence or less').waitFor();
   await dialog.getByText('72.00 GBP').waitFor();
   await dialog.getByText(/^You have 0.00 GBP\. The broker may lend you the other 72.00/).waitFor();
+  gateway.setPrice(910001, 70);
+  await dialog.getByRole('button', { name: 'Buy on paper' }).click();
+  await dialog.getByText(/^Bought 100 VOD/).waitFor();
+  await dialog.getByRole('button', { name: 'Done' }).click();
+  await page.getByText(/^Lent to you by the broker, with interest: 7\d\.\d\d GBP\. It ends when you change money/).waitFor();
   expect(owner.problems).toEqual([]);
 });

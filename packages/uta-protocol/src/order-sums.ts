@@ -105,7 +105,7 @@ export function settleCash(
     const own = Decimal.max(0, now);
     const missing = formats.money(Decimal.min(0, now).sub(surely).toFixed());
     lastPurchase?.warnings.push(
-      `You have ${formats.money(own.toFixed())} ${currency}. The broker may lend you the other ${missing}, with interest until you change money for it.`,
+      `You have ${formats.money(own.toFixed())} ${currency}. The broker may lend you the other ${missing}, with interest until you change money for it there.`,
     );
   }
   return purses[0];

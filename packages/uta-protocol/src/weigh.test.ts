@@ -473,7 +473,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'shares in euros without euros',
     [placing('BUY', 100, {}, inEurope)],
     withEuros('0'),
-    'You have 0.00 EUR. The broker may lend you the other 10000.00, with interest until you change money for it.',
+    'You have 0.00 EUR. The broker may lend you the other 10000.00, with interest until you change money for it there.',
   ],
   [
     'two purchases that use up the same euros',

@@ -1,3 +1,4 @@
+import type { AccountInfo } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { useState } from 'preact/hooks';
 import type { LastKnown } from '../../../services/uta/src/domain/trading/snapshot/last-known.ts';
@@ -141,14 +142,16 @@ function cashWords({ totalCashValue, baseCurrency }: SumsProps['of'], positions:
 }
 
 interface SumsProps {
-  of: JsonForm<LastKnown>['account'];
+  of: JsonForm<LastKnown>['account'] & Pick<JsonForm<AccountInfo>, 'cashByCurrency'>;
   positions: readonly JsonPosition[];
   /** Of what was known last. */
   at?: number;
 }
 
 const Sums = ({ of, positions, at }: SumsProps) => {
-  const { netLiquidation, unrealizedPnL, hasUnknownGains, realizedPnL = '0', baseCurrency } = of;
+  const { netLiquidation, totalCashValue, unrealizedPnL, hasUnknownGains, realizedPnL = '0', baseCurrency, cashByCurrency = {} } = of;
+  /** Who pays for shares in dollars with euros alone has them lent, and his cash hides it. */
+  const lent = Object.entries(cashByCurrency).flatMap(([currency, sum]) => (Number(sum) <= -0.01 ? [money(sum.slice(1), currency)] : []));
   return (
     <div class="account-worth">
       <p class="figure">
@@ -170,6 +173,12 @@ const Sums = ({ of, positions, at }: SumsProps) => {
           </>
         )}
       </p>
+      {lent.length > 0 && (
+        <p class="small needs">
+          Lent to you by the broker, with interest: {lent.join(', ')}.
+          {Number(totalCashValue) > 0 && ' It ends when you change money for it there.'}
+        </p>
+      )}
     </div>
   );
 };
