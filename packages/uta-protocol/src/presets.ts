@@ -121,7 +121,7 @@ const presets: readonly BrokerPreset[] = [
     form: z.object({
       host: z.string().min(1).optional().meta({ description: 'Empty as long as TWS or IB Gateway runs on this computer.' }),
       port: z.coerce.number().int().min(1).max(65_535).optional().meta({
-        description: 'For real money 7496 in TWS and 4001 in IB Gateway; for paper money 7497, which empty means, and 4002.',
+        description: 'In TWS 7496 for real money and 7497 for paper money, in IB Gateway 4001 and 4002. Empty: 7497.',
       }),
       clientId: z.coerce.number().int().min(0).optional().meta({ description: 'Empty: Brivora chooses one.' }),
       accountId: trimmedText.optional().meta({ description: 'For real money, such as U1234567. It stands in TWS, too.' }),
