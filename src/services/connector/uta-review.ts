@@ -205,7 +205,10 @@ async function tradesWithinDay(account: ReviewedAccount) {
   const trades = (await account.tradeHistory(5)).filter(({ source, timestamp }) => source !== 'reconcile' && timestamp >= since);
   return trades.map((trade) => {
     const price = trade.price && ` at ${priceIn(trade.contract, averagePrice(trade.price, formats))}`;
-    return { timestamp: trade.timestamp, text: `${tradeWords(trade, trade.quantity)}${price ?? ''}.` };
+    return {
+      timestamp: trade.timestamp,
+      text: `${tradeWords(trade, trade.quantity)}${price ?? ''}${trade.isByStop ? ', by a stop' : ''}.`,
+    };
   });
 }
 

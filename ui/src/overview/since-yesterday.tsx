@@ -208,7 +208,12 @@ function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: st
       icon="trading"
       title={`${tradeWords(trade, quantity && number(quantity))}${!isTrade ? '' : paid ? ` at ${priceIn(contract, price(paid))}` : ', price not known'}`}
       href={href}
-      about={factLine(value && `${isTrade ? '' : 'worth '}${money(value, contract.currency)}`, account, moment(Date.parse(timestamp)))}
+      about={factLine(
+        trade.isByStop && 'by a stop',
+        value && `${isTrade ? '' : 'worth '}${money(value, contract.currency)}`,
+        account,
+        moment(Date.parse(timestamp)),
+      )}
     />
   );
 }

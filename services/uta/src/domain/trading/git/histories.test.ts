@@ -301,6 +301,21 @@ test('coins of a trade without a price count once, also when they were booked as
   ]);
 });
 
+test('a sale by a stop is told from one that was pressed', () => {
+  const stop = placeOperation('SELL', 1, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(90) });
+  const commits = commitsOf([
+    [[buy(2), filled('a', '2', '100')]],
+    [[stop, submitted('b')]],
+    sync(filled('b', '1', '89')),
+    [[sell(1), filled('c', '1', '95')]],
+  ]);
+  expect(
+    ledgerOf(commits)
+      .tradeHistory()
+      .map(({ isByStop }) => isByStop),
+  ).toEqual([undefined, true, undefined]);
+});
+
 test('what an account held when it was first read is told from what came later', () => {
   const commits = commitsOf([[reconcile('150', '1')], [reconcile('20', '1')]]);
   const [later, first] = ledgerOf(commits).tradeHistory();

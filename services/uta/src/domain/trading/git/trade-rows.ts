@@ -46,6 +46,7 @@ function tradeRow({ timestamp, commit, order, contract, side, quantity, price, i
     source: order ? sourceOf(order) : 'reconcile',
     commitHash: commit.hash,
     ...(isFirstReading && { isFirstReading }),
+    ...(order && isStop(order) && { isByStop: true }),
     ...(isFee && { isFee }),
   };
 }
@@ -62,9 +63,11 @@ function unpricedRow(order: OrderRecord): TradeHistoryEntry[] {
       side: origin.side,
       ...(quantity && { quantity }),
       source: sourceOf(order),
+      ...(isStop(order) && { isByStop: true }),
       commitHash: endedIn.hash,
     },
   ];
 }
 
+const isStop = ({ terms }: OrderRecord): boolean => /^(?:STP|TRAIL)/.test(terms?.order.orderType ?? '');
 const sourceOf = ({ origin }: OrderRecord) => (origin?.isForeign ? 'external' : 'order');
