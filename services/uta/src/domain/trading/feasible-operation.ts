@@ -56,7 +56,7 @@ export async function assertFeasible(
 interface ChangeReadings extends Pick<TradeReadings, 'broker' | 'clock' | 'drafts' | 'market'> {
   /** The ledger has heard of the order. */
   isInLedger: boolean;
-  /** The order as it is at the broker, with its entry and its exits. */
+  /** The order as it is at the broker, with its entry and its exits, and then what the drafts cancel. */
   readOrderWithExits: () => Promise<OpenOrder[]>;
 }
 

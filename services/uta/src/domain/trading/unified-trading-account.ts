@@ -298,12 +298,14 @@ export class UnifiedTradingAccount {
         ? ({ action: 'modifyOrder', ...this.git.byNewestId(readModifyOrder(request.modify)) } as const)
         : ({ action: 'cancelOrder', ...this.git.byNewestId(readCancelOrder(request.cancel)) } as const);
     const { orderId } = change;
+    // Only beside each other do some brokers tell which of two orders ends with the other.
+    const endedIds = 'modify' in request ? drafts.flatMap((draft) => (draft.action === 'cancelOrder' ? [draft.orderId] : [])) : [];
     return assertChangeFeasible(change, {
       broker: this.broker,
       clock: this.#clock,
       drafts,
       isInLedger: this.git.orders.orderIds.has(orderId),
-      readOrderWithExits: () => this.reader.getOrders(this.#idsWithEntryAndExits(orderId)),
+      readOrderWithExits: () => this.reader.getOrders([...new Set([...this.#idsWithEntryAndExits(orderId), ...endedIds])]),
       market: this.market,
     });
   }

@@ -199,6 +199,11 @@ test('exits that were moved still end each other, and sell once', async () => {
   const { lmtPrice: _, ...atMarket } = limit;
   account.stagePlaceOrder({ ...atMarket, orderType: 'MKT', takeProfit: { price: '120' }, stopLoss: { price: '80' } });
   const [bought] = (await push()).submitted;
+  const [profit, stop] = bought!.legs!;
+  const moved = account.assertChangeFeasible({ modify: { orderId: stop!.orderId, auxPrice: '90' } }, [
+    { action: 'cancelOrder', orderId: profit!.orderId },
+  ]);
+  await expect(moved).rejects.toThrow('ends with a draft before this one');
   for (const { orderId, kind } of bought!.legs!)
     account.stageModifyOrder({ orderId, ...(kind === 'takeProfit' ? { lmtPrice: '115' } : { auxPrice: '90' }) });
   expect((await push()).rejected).toEqual([]);
