@@ -373,6 +373,24 @@ test('what an account had is told without its broker: by its last snapshot, and 
   });
 });
 
+test('coins from before have no gain while their broker is silent either', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  await using opened = await openApp([broker]);
+  const { call, snapshotService } = opened;
+  broker.setMarkPrice('SOL', 50);
+  broker.externalDeposit({ nativeKey: 'SOL', quantity: 2 });
+  await call('GET', 'trading/uta/sim/positions');
+  await snapshotService.takeSnapshot('sim', 'scheduled');
+  broker.setMarkPrice('SOL', 80);
+  await call('POST', 'trading/uta/sim/wallet/place-order', buy);
+  expect((await call('GET', 'trading/uta/sim/last-known'))[1]).toMatchObject({
+    lastKnown: {
+      account: { hasUnknownGains: true },
+      positions: expect.arrayContaining([expect.objectContaining({ marketPrice: '80', avgCostStatus: 'firstSeen' })]),
+    },
+  });
+});
+
 test('an account that is tried out leaves nothing behind', async () => {
   const close = vi.spyOn(MockBroker.prototype, 'close');
   await using opened = await openApp();

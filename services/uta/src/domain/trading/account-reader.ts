@@ -18,7 +18,7 @@ import { PositionChanges, sizesName, type PositionChangesOptions } from './posit
 import { toDecimal } from './position.ts';
 import { endedOrderOf } from './sent-terms.ts';
 import { unansweredInstruments } from './unanswered-orders.ts';
-import { WalletPositions } from './wallet-positions.ts';
+import { WalletPositions, withOpenGains } from './wallet-positions.ts';
 
 export interface AccountReaderOptions {
   broker: IBroker;
@@ -117,7 +117,6 @@ export class AccountReader {
     return (await readUntil(clock, read, isSettled, { forMs: maxLagMs, everyMs: 300, growth: 2 })) ?? positions;
   }
 
-  /** The unrealized profit is that of the positions, unless some are in another currency than the account. */
   async #readAccount(subAccountId: string | undefined): Promise<AccountInfo> {
     // At once: most exchanges tell both with the same answers.
     const [account, positions] = await Promise.all([
@@ -125,10 +124,7 @@ export class AccountReader {
       this.getPositions(subAccountId),
     ]);
     if (subAccountId === undefined) this.#options.holdings.noteCash(account);
-    if (positions.some(({ currency }) => currency && currency !== account.baseCurrency)) return account;
-    const unrealizedPnL = positions.reduce((sum, position) => sum.add(toDecimal(position.unrealizedPnL)), new Decimal(0));
-    const hasUnknownGains = positions.some(({ avgCostStatus }) => avgCostStatus === 'firstSeen');
-    return { ...account, unrealizedPnL: unrealizedPnL.toString(), ...(hasUnknownGains && { hasUnknownGains }) };
+    return withOpenGains(account, positions);
   }
 
   async #readPositions(subAccountId: string | undefined): Promise<Position[]> {

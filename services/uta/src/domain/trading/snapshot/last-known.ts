@@ -1,10 +1,12 @@
 // What an account had when its broker told it last, for as long as that is silent. Only files are asked, so a restart forgets nothing.
 import { Contract } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
+import type { GitState } from '@corvask/uta-protocol/ledger.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { jsonFormOf, lastKnownState, tellsAccount } from '../git/commit-record.ts';
 import type { TradingGit } from '../git/trading-git.ts';
+import { addCosts, withOpenGains, type CostLedger } from '../wallet-positions.ts';
 import type { AccountSnapshot } from './account-snapshot.ts';
 
 export interface LastWorth {
@@ -17,24 +19,25 @@ export interface LastKnown extends LastWorth {
 }
 
 interface Source {
-  git: Pick<TradingGit, 'exportState'>;
+  git: CostLedger & Pick<TradingGit, 'exportState'>;
   /** The newest one. */
   snapshot: AccountSnapshot;
 }
 
-/** The account after what was carried out since the snapshot. */
-function laterStateOf({ git, snapshot }: Source) {
+/** The account after what was carried out since the snapshot. The ledger keeps what the broker has told, which knows no cost of coins. */
+function laterStateOf({ git, snapshot }: Source): (LastWorth & Pick<GitState, 'positions'>) | undefined {
   const newest = git.exportState().commits.findLast(tellsAccount);
-  return newest && newest.timestamp > snapshot.timestamp ? { at: newest.timestamp, ...newest.stateAfter } : undefined;
+  if (newest === undefined || newest.timestamp <= snapshot.timestamp) return undefined;
+  const { positions: told, pendingOrders: _, accountNumber: __, ...sums } = newest.stateAfter;
+  const positions = told.map((position) => ({ ...position }));
+  addCosts(positions, git);
+  return { at: newest.timestamp, account: withOpenGains({ baseCurrency: snapshot.account.baseCurrency, ...sums }, positions), positions };
 }
 
 export function lastWorthOf(source: Source): LastWorth {
   const { timestamp, account } = source.snapshot;
   const later = laterStateOf(source);
-  if (later === undefined) return { at: timestamp, account };
-  const { at, positions: _, pendingOrders: __, ...sums } = later;
-  const { baseCurrency, hasUnknownGains } = account;
-  return { at, account: { baseCurrency, ...(hasUnknownGains && { hasUnknownGains }), ...sums } };
+  return later ? { at: later.at, account: later.account } : { at: timestamp, account };
 }
 
 export function lastKnownOf(source: Source): LastKnown {
