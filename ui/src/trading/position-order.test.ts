@@ -21,7 +21,7 @@ const positions = [
   position('GONE', 'USD', '0', '0', { priceStatus: 'unknown' }),
   position('AAPL', 'USD', '100', '5'),
   position('SHELL', 'GBP', '500', '1'),
-  position('COIN', 'USD', '50', '-99', { avgCostStatus: 'firstSeen' }),
+  position('COIN', 'USD', '50', '-99', { hasUnknownGain: true }),
 ];
 
 test.for<[PositionOrder, string]>([

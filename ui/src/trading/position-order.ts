@@ -2,7 +2,7 @@ import { currencyWorth, type DollarRates } from '@corvask/uta-protocol/currency-
 import type { JsonPosition } from '../trading-queries.ts';
 
 /** Coins that were not bought here count from their price when they were first seen, whatever their owner has paid. */
-export const hasKnownCost = ({ avgCostStatus }: JsonPosition): boolean => avgCostStatus !== 'firstSeen';
+export const hasKnownCost = ({ hasUnknownGain }: JsonPosition): boolean => !hasUnknownGain;
 
 /** Euros at an exchange were neither bought nor sold. */
 const hasCost = (position: JsonPosition): boolean => !position.isMoney && hasKnownCost(position);

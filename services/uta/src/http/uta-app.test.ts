@@ -386,7 +386,7 @@ test('coins from before have no gain while their broker is silent either', async
   expect((await call('GET', 'trading/uta/sim/last-known'))[1]).toMatchObject({
     lastKnown: {
       account: { hasUnknownGains: true },
-      positions: expect.arrayContaining([expect.objectContaining({ marketPrice: '80', avgCostStatus: 'firstSeen' })]),
+      positions: expect.arrayContaining([expect.objectContaining({ marketPrice: '80', hasUnknownGain: true })]),
     },
   });
 });

@@ -194,5 +194,9 @@ test('euros at an exchange are money: they are neither bought nor sold, and hide
   ]);
   expect(account.git.tradeHistory().map(({ contract, source }) => `${source} ${contract.symbol}`)).toEqual(['order SOL']);
   expect((await account.reader.getAccount()).hasUnknownGains).toBeUndefined();
+  // What comes without a trade is worth dollars, though it is sold for euros.
+  book.account!.balances['SOL'] = '1';
+  await passMinutes({ account, clock }, 30);
+  expect(account.git.tradeHistory()[0]).toMatchObject({ source: 'reconcile', value: '125', contract: { symbol: 'SOL', currency: 'USD' } });
   await account.close();
 });

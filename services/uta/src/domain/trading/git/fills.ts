@@ -1,4 +1,4 @@
-import type { Contract } from '@corvask/ibkr/contract.ts';
+import { Contract } from '@corvask/ibkr/contract.ts';
 import { isDollar } from '@corvask/uta-protocol/currency-worth.ts';
 import type { Position, Side } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet, holdingKey, type Amount, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
@@ -118,7 +118,8 @@ export class LedgerFills {
     const [quantity, cost] = [filledQty, filledPrice].map(decimalIfSet);
     if (!quantity?.gt(0) || cost === undefined) return;
     const { timestamp, resultsMeanwhile = 0, resultsSinceSeen = 0 } = commit;
-    const contract = this.positions.get(nerithId)?.contract ?? { nerithId };
+    const position = this.positions.get(nerithId);
+    const contract = position?.contract ?? { nerithId };
     this.positionBook.add(contract, new Decimal(quantityDelta));
     const side = new Decimal(quantityDelta).lt(0) ? 'SELL' : 'BUY';
     const isFirstReading = Date.parse(timestamp) - this.#firstTime! < firstReadingMs;
@@ -132,7 +133,7 @@ export class LedgerFills {
       timestamp,
       commit,
       step,
-      contract,
+      contract: position ? Object.assign(new Contract(), contract, { currency: position.currency }) : contract, // in which its price is, wherever the coin is sold
       side: unpaid.lt(0) ? 'SELL' : 'BUY',
       quantity: unpaid.abs(),
       price: filledPrice,
