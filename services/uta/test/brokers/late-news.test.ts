@@ -296,6 +296,23 @@ test.for(tradeCases.flatMap((one) => [true, false].map((isCounted) => ({ ...one,
   },
 );
 
+test('what was bought right before a start counts once, and its sale waits for nothing', async () => {
+  await using opened = await openOkxAccount();
+  const { okx, push, clock } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '80' };
+  opened.account.stagePlaceOrder(order);
+  await push();
+  okx.setPrice('SOL-USDT-SWAP', 80);
+  opened.account.stagePlaceOrder({ ...order, nerithId: 'okx|SOL/USDT' }); // its commit has the position, and not the fill
+  await push();
+  await opened.restart();
+  const { account } = opened;
+  await account.orderSync.sync();
+  const startedAt = clock.elapsed();
+  const [position] = await account.reader.getSettledPositions([account.identity.resolve(order.nerithId)]);
+  expect([String(position?.quantity), clock.elapsed() - startedAt < 2000]).toEqual(['2', true]);
+});
+
 test('the limits count what was just bought while the broker still lists what was held before', async () => {
   const { broker, clock } = await openAlpaca({ cash: '100000' });
   const guards = [{ type: 'max-position-size', options: { maxPercentOfEquity: 25 } }, { type: 'cooldown' }];

@@ -1,7 +1,7 @@
 // How the account reads what its broker tells about one order.
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, Side } from '@corvask/uta-protocol/broker.ts';
-import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isWorking, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 
 interface Fill {
@@ -18,8 +18,8 @@ export const fillOf = ({ order, avgFillPrice, coinFee }: OpenOrder): Fill => ({
 });
 
 /** What an order has changed its holding by: of coins that were bought without the fee. */
-export const arrivedQuantity = ({ order, coinFee = '0' }: OpenOrder): Decimal =>
-  isSetDecimal(order.filledQuantity) ? order.filledQuantity.sub(coinFee) : new Decimal(0);
+export const arrivedQuantity = ({ order, coinFee = '0' }: AnyOpenOrder): Decimal =>
+  decimalIfSet(order.filledQuantity)?.sub(coinFee) ?? new Decimal(0);
 
 /** What it does, as far as the broker says. */
 export function sideOf({ order }: OpenOrder): { side?: Side } {

@@ -43,7 +43,7 @@ async function sizeAfter(contract: Contract, history: readonly Told[]) {
   const holdings = new Holdings(clock);
   for (const [index, { list, cash, fill, order, seconds }] of history.entries()) {
     if (seconds) await clock.advance(seconds * 1000);
-    if (cash !== undefined) holdings.noteCash({ cashByCurrency: { EUR: `${cash}` } });
+    if (cash !== undefined) holdings.noteCash({ cashByCurrency: { USD: '5', ...(cash !== 0 && { EUR: `${cash}` }) } });
     if (list !== undefined) holdings.notePositions(positionsOf(contract, list));
     if (fill === undefined) continue;
     if (!order) holdings.noteSent(`${index}`, [], holdings.place);
@@ -69,9 +69,16 @@ test.for<[what: string, size: number, history: Told[], contract?: Contract]>([
     10,
     [{ list: 0 }, { fill: 0, order: 'one' }, { fill: 10, order: 'one' }, { fill: 3, order: 'one' }],
   ],
+  [
+    'what was bought and sold at once is gone, though the list shows it a moment later',
+    0,
+    [{ list: 0 }, { fill: 10 }, { fill: -10 }, { list: 0 }, { list: 10 }],
+  ],
   ['before the first list nothing is known', 7, [{ fill: 10 }, { list: 7 }]],
   ['the fee of a coin is no late list', 9.99, [{ list: 0 }, { fill: 10 }, { list: 9.99 }], coin('SOL')],
   ['a coin that is sold elsewhere meanwhile is none either', 4, [{ list: 0 }, { fill: 10 }, { list: 4 }], coin('SOL')],
+  ['nor does a late list without the last purchase lack it', 20, [{ list: 0 }, { fill: 10 }, { fill: 10 }, { list: 9.99 }], coin('SOL')],
+  ['money that is gone may be missing among the cash', 0, [{ list: 0, cash: 100 }, { cash: 0 }], euros],
   ['changed money lies among the cash', 300, [{ list: 0, cash: 100 }, { fill: 200 }, { cash: 100 }], euros],
 ])('%s', async ([, size, history, contract = stock('AAPL')]) => {
   expect(await sizeAfter(contract, history)).toBe(size);

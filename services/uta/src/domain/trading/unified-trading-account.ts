@@ -134,9 +134,7 @@ export class UnifiedTradingAccount {
   constructor(connection: IBroker, options: UnifiedTradingAccountOptions = {}) {
     const { guards = [], keyless = false, readOnly = keyless, asVendor = true, clock = systemClock, log = console } = options;
     /** Whatever the broker tells carries its identity in the account, and an order also what the ledger knows of it. */
-    const holdings = new Holdings(clock, (order) =>
-      this.git.orders.find(order.orderId) ? this.git.orders.uncountedFill(order).quantity : undefined,
-    );
+    const holdings = new Holdings(clock);
     const complete = (record: { contract: Contract }) => {
       const named = this.identity.stampRecord(record);
       if (!isOrder(named)) return named;
@@ -214,7 +212,7 @@ export class UnifiedTradingAccount {
     if (accountNumber) broker.adoptAccountNumber?.(accountNumber);
     broker.adoptOrderIds?.(this.git.orders.orderIds);
     const positions = commits.at(-1)?.stateAfter.positions ?? [];
-    if (commits.length > 0 && !this.beganAnewAt) holdings.begin(lastKnownState(commits).positions);
+    if (commits.length > 0 && !this.beganAnewAt) holdings.begin(lastKnownState(commits));
     broker.adoptPositions?.(
       positions.map((one) => ({ ...one, marketPrice: options.newerPrices?.get(one.contract.nerithId ?? '') ?? one.marketPrice })),
     );
