@@ -78,6 +78,18 @@ test.for<[what: string, size: number, history: Told[], contract?: Contract]>([
   ['the fee of a coin is no late list', 9.99, [{ list: 0 }, { fill: 10 }, { list: 9.99 }], coin('SOL')],
   ['a coin that is sold elsewhere meanwhile is none either', 4, [{ list: 0 }, { fill: 10 }, { list: 4 }], coin('SOL')],
   ['nor does a late list without the last purchase lack it', 20, [{ list: 0 }, { fill: 10 }, { fill: 10 }, { list: 9.99 }], coin('SOL')],
+  [
+    'nor is a small purchase after a large sale the fee of that one',
+    1,
+    [{ list: 100 }, { fill: -100 }, { fill: 1 }, { list: 0 }],
+    coin('SOL'),
+  ],
+  [
+    'what was sold and bought again at once is there, though interest has come and the list lacks it a moment later',
+    20.0001,
+    [{ list: 20 }, { fill: -10 }, { fill: 10 }, { list: 20.0001 }, { list: 10 }],
+    coin('SOL'),
+  ],
   ['money that is gone may be missing among the cash', 0, [{ list: 0, cash: 100 }, { cash: 0 }], euros],
   ['changed money lies among the cash', 300, [{ list: 0, cash: 100 }, { fill: 200 }, { cash: 100 }], euros],
 ])('%s', async ([, size, history, contract = stock('AAPL')]) => {

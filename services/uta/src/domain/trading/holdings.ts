@@ -166,19 +166,19 @@ export class Holdings {
     holding.untold = holding.untold.filter(({ at, quantity }) => now - at < untoldForMs && !quantity.isZero());
     let earlier = size;
     const sizes = [size, ...holding.unlisted.toReversed().map(({ quantity }) => (earlier = earlier.sub(quantity)))];
-    const difference = listed.sub(size);
     const traded = Decimal.sum(0, ...holding.unlisted.map(({ quantity }) => quantity.abs()));
-    if (!isNothing(difference, holding, traded)) {
+    const isListed = (one: Decimal) => isNothing(listed.sub(one), holding, traded);
+    // The fee for a large order may be more than a small one has traded, so the list shows the size that is nearest.
+    const nearest = sizes.reduce((best, one) => (listed.sub(one).abs().lt(listed.sub(best).abs()) ? one : best));
+    if (nearest !== size || !isListed(size)) {
       // A list may show a part of what an order has filled. Coins come and go beside their orders: of them it shows what was held before, or is right.
-      const isLate = isCoin(holding)
-        ? sizes.some((one) => isNothing(listed.sub(one), holding, traded))
-        : listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
+      const isLate = isCoin(holding) ? isListed(nearest) : listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
       if (isLate) return;
-      holding.untold.push({ quantity: difference, at: now, place });
+      holding.untold.push({ quantity: listed.sub(size), at: now, place });
     }
     holding.size = listed;
     // The same was held before a purchase that was sold again at once. Then the next list may still show what was held in between.
-    if (!sizes.slice(1).some((one) => one.eq(listed))) holding.unlisted = [];
+    if (!sizes.slice(1).some(isListed)) holding.unlisted = [];
   }
 
   /** Below zero for a short position. */
