@@ -109,6 +109,13 @@ test('a coin that was sold for another one is there before the exchange lists it
   expect([before, after].map((list) => holdings.isListBehind(sol, list))).toEqual([true, false]);
 });
 
+test('a sale beside which money is changed waits for no list of positions: none has the money', () => {
+  const holdings = new Holdings(manualClock());
+  holdings.noteCash({ cashByCurrency: { EUR: '5000' } });
+  holdings.notePositions(positionsOf(stock('AAPL'), 10));
+  expect([stock('AAPL'), euros].map((one) => holdings.isListBehind(one))).toEqual([false, false]);
+});
+
 test('an order that others have asked about before its answer was there counts whole, and one without an answer may wait', async () => {
   const clock = manualClock();
   const holdings = new Holdings(clock);

@@ -186,9 +186,11 @@ export class Holdings {
     return this.#holdings.get(tradedKey(contract))?.size ?? zero;
   }
 
-  /** Whether a list shows what was held before a trade of the last moments: a sale would sell the same once more. */
-  readonly isListBehind = (contract: Partial<Contract>, positions = this.listed): boolean =>
-    positions !== undefined && !this.sizeOf(contract).eq(sizesOf(positions).get(tradedKey(contract)) ?? zero);
+  /** Whether a list shows what was held before a trade of the last moments: a sale would sell the same once more. Money is in no such list. */
+  readonly isListBehind = (contract: Partial<Contract>, positions = this.listed): boolean => {
+    const key = tradedKey(contract);
+    return positions !== undefined && !isMoney(key) && !this.sizeOf(contract).eq(sizesOf(positions).get(key) ?? zero);
+  };
 
   /** What a list of now or of a moment ago would say if the broker weren't late. */
   positionsNow(positions: HeldPosition[]): HeldPosition[] {
