@@ -91,6 +91,7 @@ test.for<[what: string, size: number, history: Told[], contract?: Contract]>([
     coin('SOL'),
   ],
   ['money that is gone may be missing among the cash', 0, [{ list: 0, cash: 100 }, { cash: 0 }], euros],
+  ['what shares have cost right after money was changed for them is gone', 50, [{ list: 0, cash: 0 }, { fill: 200 }, { cash: 50 }], euros],
   ['changed money lies among the cash', 300, [{ list: 0, cash: 100 }, { fill: 200 }, { cash: 100 }], euros],
 ])('%s', async ([, size, history, contract = stock('AAPL')]) => {
   expect(await sizeAfter(contract, history)).toBe(size);

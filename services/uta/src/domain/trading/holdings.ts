@@ -171,8 +171,8 @@ export class Holdings {
     // The fee for a large order may be more than a small one has traded, so the list shows the size that is nearest.
     const nearest = sizes.reduce((best, one) => (listed.sub(one).abs().lt(listed.sub(best).abs()) ? one : best));
     if (nearest !== size || !isListed(size)) {
-      // A list may show a part of what an order has filled. Coins come and go beside their orders: of them it shows what was held before, or is right.
-      const isLate = isCoin(holding) ? isListed(nearest) : listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
+      // A list may show a part of what an order has filled. Of what changes beside its orders, it shows what was held before, or is right.
+      const isLate = changesAlone(holding) ? isListed(nearest) : listed.gte(Decimal.min(...sizes)) && listed.lte(Decimal.max(...sizes));
       if (isLate) return;
       holding.untold.push({ quantity: listed.sub(size), at: now, place });
     }
@@ -218,6 +218,9 @@ export class Holdings {
 }
 
 const isCoin = ({ contract }: Holding): boolean => contract.secType === 'CRYPTO';
+
+/** Whether it comes and goes without an order for it: from another wallet, as interest, or as the price of shares. */
+const changesAlone = (holding: Holding): boolean => isCoin(holding) || holding.contract.secType === 'CASH';
 
 /** Whether a difference is none, or the fee for so many coins. */
 const isNothing = (difference: Decimal, holding: Holding, traded: Decimal): boolean =>
