@@ -119,6 +119,12 @@ function loseReturningStop({ alpaca, broker }: Opened): void {
     return place(...asked);
   };
 }
+/** The broker goes on listing what was held before the purchase. */
+function listLate({ broker, clock }: Opened): void {
+  const [read, from] = [broker.getPositions.bind(broker), clock.elapsed()];
+  const before = read();
+  broker.getPositions = () => (clock.elapsed() < from + 7000 ? before : read());
+}
 const openLater = ({ alpaca, clock }: Opened) =>
   clock.after(5000, () => {
     alpaca.setMarketOpen(true);
@@ -141,6 +147,7 @@ test.for<[string, held: string, stops: string[], purchase: object, Circumstances
         aroundCancellation(opened, 'after', () => opened.alpaca.fail({ request: /GET account$/, act: 503, times: Infinity })),
     },
   ],
+  ['is listed seven seconds late', '15', ['15'], filled, { happen: listLate }],
   [
     'comes when its account is being closed',
     '10',

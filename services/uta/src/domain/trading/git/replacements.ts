@@ -10,6 +10,7 @@ import {
   type AnyCommitStep,
   type CommitStep,
 } from '@corvask/uta-protocol/replaced-orders.ts';
+import type { Holdings } from '../holdings.ts';
 import { endedUnfilled, isAccepted } from './operation-result.ts';
 
 export interface ReplacementReadings {
@@ -18,6 +19,8 @@ export interface ReplacementReadings {
   readPositions(): Promise<readonly Position[]>;
   /** The order as it is at the broker; nothing when that is not told in time. */
   readOrder(orderId: string): Promise<OpenOrder | undefined>;
+  /** Whether a list of positions, else the newest, shows what was held before a trade of the last moments. */
+  isListBehind?: Holdings['isListBehind'];
   /** Why the broker would refuse an order that goes out after these. */
   tradeProblem?(operation: Operation, before: readonly Operation[]): Promise<string | undefined>;
 }
