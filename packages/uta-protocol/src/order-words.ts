@@ -169,7 +169,7 @@ export function operationWords(
       const name = inOneLine(contract?.symbol ?? parseNerithId(nerithId)?.nativeKey ?? nerithId); // for which money they are sold says nothing here
       const amount = `${formats.number(quantityDelta.replace('-', ''))} ${name}`;
       const deed = quantityDelta.startsWith('-') ? `Gone: ${amount}` : `Found ${amount}`;
-      return { ...bare, deed, price: `worth ${formats.price(markPrice)} each` };
+      return { ...bare, deed, price: `worth ${formats.price(markPrice)} USD each` }; // every broker counts coins in dollars
     }
     case 'syncOrders':
       return { ...bare, deed: 'Look up orders' };

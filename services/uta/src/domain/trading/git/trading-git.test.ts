@@ -572,9 +572,9 @@ test('synchronisation names three orders and counts the others', async () => {
 });
 
 test.for([
-  ['-0.5', 'reconcile: released 0.5 sim|BTC @ 100', 'Gone: 0.5 BTC worth 100 each'],
-  ['0', 'reconcile: observed 0 sim|BTC @ 100', 'Found 0 BTC worth 100 each'],
-  ['0.00000001', 'reconcile: observed 0.00000001 sim|BTC @ 100', 'Found 0.00000001 BTC worth 100 each'],
+  ['-0.5', 'reconcile: released 0.5 sim|BTC @ 100', 'Gone: 0.5 BTC worth 100 USD each'],
+  ['0', 'reconcile: observed 0 sim|BTC @ 100', 'Found 0 BTC worth 100 USD each'],
+  ['0.00000001', 'reconcile: observed 0.00000001 sim|BTC @ 100', 'Found 0.00000001 BTC worth 100 USD each'],
 ] as const)('a drift of %s is booked', async ([delta, message, change]) => {
   const git = ledger();
   const quantityDelta = new Decimal(delta);
