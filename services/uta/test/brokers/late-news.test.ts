@@ -313,6 +313,22 @@ test('what was bought right before a start counts once, and its sale waits for n
   expect([String(position?.quantity), clock.elapsed() - startedAt < 2000]).toEqual(['2', true]);
 });
 
+test('what the last order before a start buys right after it is sold with the rest, although the list is late', async () => {
+  await using opened = await openOkxAccount();
+  const { okx, push, clock } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '2', lmtPrice: '80' };
+  opened.account.stagePlaceOrder(order);
+  await push();
+  await opened.restart();
+  const { broker, identity, reader } = opened.account;
+  const [getPositions, before] = [broker.getPositions.bind(broker), await broker.getPositions()];
+  okx.setPrice('SOL-USDT-SWAP', 80);
+  const listedFrom = clock.elapsed() + 2000;
+  broker.getPositions = async () => (clock.elapsed() < listedFrom ? before : getPositions());
+  const [position] = await reader.getSettledPositions([identity.resolve(order.nerithId)]);
+  expect(String(position?.quantity)).toBe('2');
+});
+
 test('the limits count what was just bought while the broker still lists what was held before', async () => {
   const { broker, clock } = await openAlpaca({ cash: '100000' });
   const guards = [{ type: 'max-position-size', options: { maxPercentOfEquity: 25 } }, { type: 'cooldown' }];

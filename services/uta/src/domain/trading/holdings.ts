@@ -124,11 +124,15 @@ export class Holdings {
     return holding;
   }
 
-  /** What the ledger had heard last before this process began. What has changed since, the orders that waited then may tell yet. */
-  begin({ positions, pendingOrders }: Pick<GitState, 'positions' | 'pendingOrders'>): void {
+  /**
+   * What the ledger had heard last before this process began. What has changed since, the orders that waited then may tell yet, and those that were
+   * placed at the same time.
+   */
+  begin({ positions, pendingOrders }: Pick<GitState, 'positions' | 'pendingOrders'>, newIds: readonly string[]): void {
     this.notePositions(positions);
     this.listed = undefined;
     this.#knownSince = 0;
+    for (const orderId of newIds) this.#orders.set(orderId, { filledBefore: zero, counted: zero, place: 0 });
     for (const order of pendingOrders) this.#orders.set(order.orderId, { filledBefore: arrivedQuantity(order), counted: zero, place: 0 });
   }
 

@@ -46,7 +46,7 @@ import { contractIdentity, type ContractIdentity } from './contract-identity.ts'
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
 import { agentDraftProblem, lostDraftsProblem, rejectedCommitProblem, repeatedCommitProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
-import { lastKnownState } from './git/commit-record.ts';
+import { idsPlacedSince, lastKnownState } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { isStop } from './git/lost-stops.ts';
@@ -212,7 +212,9 @@ export class UnifiedTradingAccount {
     if (accountNumber) broker.adoptAccountNumber?.(accountNumber);
     broker.adoptOrderIds?.(this.git.orders.orderIds);
     const positions = commits.at(-1)?.stateAfter.positions ?? [];
-    if (commits.length > 0 && !this.beganAnewAt) holdings.begin(lastKnownState(commits));
+    const placedIds = new Set(idsPlacedSince(commits));
+    const newIds = this.git.getPendingOrderIds().flatMap(({ orderId }) => (placedIds.has(orderId) ? [orderId] : []));
+    if (commits.length > 0 && !this.beganAnewAt) holdings.begin(lastKnownState(commits), newIds);
     broker.adoptPositions?.(
       positions.map((one) => ({ ...one, marketPrice: options.newerPrices?.get(one.contract.nerithId ?? '') ?? one.marketPrice })),
     );

@@ -96,6 +96,13 @@ export function lastKnownState(commits: readonly GitCommit<WireOrder>[]): GitSta
   return { ...state, positions: [...unchanged, ...[...changed.values()].flat()] };
 }
 
+/** The ids of what that commit or a later one has placed: its state tells only of the orders that had waited before. */
+export const idsPlacedSince = (commits: readonly GitCommit<WireOrder>[]): string[] =>
+  commits
+    .slice(Math.max(0, commits.findLastIndex(tellsAccount)))
+    .flatMap(({ results }) => results.flatMap(({ orderId, legs = [] }) => [orderId, ...legs.map((leg) => leg.orderId)]))
+    .filter((orderId) => orderId !== undefined);
+
 /** What a commit has of an account that couldn't be read. */
 export const repeatedState = (commits: readonly GitCommit<WireOrder>[]): Pick<GitCommit, 'stateAfter' | 'repeatsState'> => ({
   stateAfter: lastKnownState(commits),
