@@ -69,13 +69,15 @@ const answers: Record<string, object> = {
   '/workspaces/departed': { workspaces: [] },
   [`/workspaces/${RESEARCH}/sessions/${CONVERSATION.recordId}/web`]: { snapshot: CONVERSATION },
   '/issues': ISSUES,
+  '/issues/held-up': { plan: null },
+  '/trade-decisions': {},
   '/trading/status': { available: true, state: 'available', mode: 'pro', modeSource: 'config', envLocked: false, hasUTAConfig: true },
   '/trading/config': { utas: portfolio.STORED_ACCOUNTS, setAside: [] },
   '/trading/config/broker-presets': { presets: BUILTIN_BROKER_PRESETS },
   '/trading/uta': { utas: portfolio.ACCOUNTS },
   '/trading/wallets': { wallets: Object.fromEntries(portfolio.BOOK_ANSWERS.map(({ id, wallet }) => [id, wallet])) },
   '/trading/equity': portfolio.EQUITY,
-  '/trading/snapshots/equity-curve': { points: portfolio.EQUITY_CURVE },
+  '/trading/snapshots/equity-curve': { points: portfolio.EQUITY_CURVE, lastWorths: {} },
   ...Object.fromEntries(
     portfolio.BOOK_ANSWERS.flatMap(({ id, account, positions, commits, trades, venue }) => {
       const path = `/trading/uta/${id}`;
