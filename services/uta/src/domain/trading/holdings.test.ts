@@ -3,6 +3,7 @@ import { copyOrder } from '@corvask/ibkr/order.ts';
 import { manualClock } from '@corvask/testing/manual-clock.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
+import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { jsonFormOf } from './git/commit-record.ts';
 import { stock } from './git/simulated-ledger-fixture.ts';
@@ -134,4 +135,51 @@ test('an order that others have asked about before its answer was there counts w
   expect(holdings.sentOrders).toMatchObject([{ orderId: '' }]);
   await clock.advance(10_000);
   expect(holdings.sentOrders).toEqual([]);
+});
+
+test('whatever orders fill, and however late a list is, it is never further off than that', async () => {
+  const step = fc.record({
+    seconds: fc.constantFrom(0, 0.3, 3, 12),
+    trade: fc.constantFrom(-100, -10, -1, 1, 10, 100),
+    isFilledAtOnce: fc.boolean(),
+    /** The others fill then, which a list may show before they are asked for. */
+    fillsOthers: fc.boolean(),
+  });
+  const history = fc.array(step, { maxLength: 12 });
+  const contracts = fc.constantFrom(stock('AAPL'), coin('SOL'));
+  await fc.assert(
+    fc.property(contracts, fc.constantFrom(0, 2, 5), history, (contract, lagSeconds, steps) => {
+      let [now, size, feesAtMost] = [0, 200, 0];
+      const sizes = [{ at: -Infinity, size }];
+      const fill = (trade: number) => {
+        const isCoin = contract.secType === 'CRYPTO';
+        size += trade - (isCoin && trade > 0 ? trade / 1000 : 0);
+        if (isCoin) feesAtMost += Math.abs(trade) / 100;
+        sizes.push({ at: now, size });
+      };
+      const listed = () => sizes.findLast(({ at }) => at <= now - lagSeconds)!.size;
+      const holdings = new Holdings({ elapsed: () => now * 1000 });
+      holdings.notePositions(positionsOf(contract, size));
+      let waiting: { id: string; trade: number }[] = [];
+      for (const [index, { seconds, trade, isFilledAtOnce, fillsOthers }] of steps.entries()) {
+        now += seconds;
+        holdings.notePositions(positionsOf(contract, listed())); // nothing goes out without a look
+        const id = `${index}`;
+        if (size + trade >= 0) {
+          if (isFilledAtOnce) fill(trade);
+          else waiting.push({ id, trade });
+          holdings.noteSent(id, [], holdings.place);
+          holdings.noteOrder(fillOf(contract, isFilledAtOnce ? trade : 0, id));
+        }
+        const filled = fillsOthers ? waiting.filter((one) => size + one.trade >= 0 && (fill(one.trade), true)) : [];
+        waiting = waiting.filter((one) => !filled.includes(one));
+        holdings.notePositions(positionsOf(contract, listed()));
+        for (const one of filled) holdings.noteOrder(fillOf(contract, one.trade, one.id));
+        holdings.notePositions(positionsOf(contract, listed()));
+        const difference = Math.abs(holdings.sizeOf(contract).toNumber() - size);
+        expect(difference).toBeLessThanOrEqual(Math.abs(listed() - size) + feesAtMost + 1e-9);
+      }
+    }),
+    { numRuns: Number(process.env['HELD_RUNS'] ?? 1000) },
+  );
 });
