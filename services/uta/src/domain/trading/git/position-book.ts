@@ -1,6 +1,6 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
-import { signedSize } from '@corvask/uta-protocol/holding.ts';
+import { signedSize, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 
 /** Coins have fees and interest: `CostBook` and `WalletPositions` see to them. Money that was changed is no position: it lies among the cash. */
@@ -12,14 +12,12 @@ export const maxLagMs = 5000;
 
 const zero = new Decimal(0);
 
-/** By `nerithId`. Some exchanges tell long and short apart, or what stands on a margin of its own. */
-export const sizesOf = (positions: readonly Position[]): Map<string, Decimal> =>
-  new Map(
-    [...Map.groupBy(positions, ({ contract }) => contract.nerithId ?? '')].map(([nerithId, rows]) => [
-      nerithId,
-      Decimal.sum(...rows.map(signedSize)),
-    ]),
-  );
+/** Some exchanges tell long and short apart, or what stands on a margin of its own. */
+export const sizesOf = (
+  positions: readonly Pick<HeldPosition | Position, 'contract' | 'side' | 'quantity'>[],
+  keyOf = ({ nerithId = '' }: Pick<Contract, 'nerithId'>): string => nerithId,
+): Map<string, Decimal> =>
+  new Map([...Map.groupBy(positions, ({ contract }) => keyOf(contract))].map(([key, rows]) => [key, Decimal.sum(...rows.map(signedSize))]));
 
 /**
  * How much the ledger can account for of each position: what was held when it began to count, what its orders have filled since, and what it
