@@ -91,7 +91,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
       <form class="ticket" onSubmit={formHandler(check)}>
         <div class="row">
           <h2 id={id} class="deed">
-            <span>
+            <span translate={false}>
               {name}
               <InstrumentName of={instrument} />
             </span>
