@@ -446,6 +446,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     refreshSessionTitles,
     replaceSessionRuntime,
     publicSession,
+    issueTitleFor: tracker.titleOf,
     publicMeta: createPublicView({ ...stores, ...upkeep, publicSession, refreshSessionTitles }),
     detectAgents: detection.detectAgents,
     ...createAgentReadiness({
