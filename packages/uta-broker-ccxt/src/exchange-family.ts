@@ -112,6 +112,7 @@ export interface ExchangeFamily {
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     endsWithPosition?: boolean;
+    mayEndNextPosition?: boolean;
     isQuantityMoney?: boolean;
   };
   /** Which of its orders name the coin that their fee was taken in, wherever they are told. Of others the library guesses it. */
