@@ -128,6 +128,31 @@ test('losers that are still held count, and so does each version by itself', asy
   });
 });
 
+test.for<[what: string, trades: string[], atOnce: number, gain: number]>([
+  ['what ends makes room on the same day', ['02-02,1,A,long,100,test,2026-02-09,110', '02-09,1,B,long,100,test,2026-02-16,110'], 1, 21],
+  [
+    'trades of one symbol on one day follow each other',
+    ['02-02,1,A,long,100,test,2026-02-02,110', '02-02,1,A,long,110,test,2026-02-02,121'],
+    1,
+    21,
+  ],
+  ['those of two symbols share the money', ['02-02,1,A,long,100,test,2026-02-02,110', '02-02,1,B,long,100,test,2026-02-02,110'], 2, 10],
+  ['what waits for its purchase takes none', ['02-02,1,A,long,100,paper,,110', '02-09,1,B,long,,paper,,'], 1, 10],
+  // 50 of 100 are lost with B, and nothing is left for C beside the 50 in A.
+  [
+    'no trade has the money of another',
+    ['02-02,1,A,long,100,test,2026-02-27,200', '02-02,1,B,short,100,test,2026-02-03,200', '02-04,1,C,long,100,test,2026-02-05,200'],
+    2,
+    0,
+  ],
+  ['a short can lose more than all', ['02-02,1,A,short,100,test,2026-02-03,250', '02-04,1,B,long,100,test,2026-02-05,200'], 1, -150],
+])('%s', async ([, trades, atOnce, gain]) => {
+  const signals = ['opened,version,symbol,side,price,traded,closed,exit', ...trades.map((trade) => `2026-${trade}`)].join('\n');
+  await using home = await tempHome({ 'strategies/x/rules.md': '---\nname: X\n---\n', 'strategies/x/signals.csv': signals });
+  const report = JSON.parse(spawnSync(process.execPath, [program('report.mjs')], { cwd: home.root, encoding: 'utf8' }).stdout);
+  expect(report.strategies[0].results).toMatchObject([{ atOnce, gain }]);
+});
+
 const forecast = (outcome: string, baseRate: number, ...steps: string[]) =>
   `---\nquestion: Will it?\ndeadline: 2026-03-01\nsource: the gazette\nbase-rate: ${baseRate}\noutcome: ${outcome}\n---\n${steps.join('\n')}\n`;
 
