@@ -57,7 +57,8 @@ test.for([
   await using site = await website();
   const rows = await site.start()('EquityPriceHistorical', { symbol, interval, start_date: '2026-12-20', end_date: '2026-12-25' });
   expect(rows).toHaveLength(count);
-  expect(rows[0]).toEqual({ date, open: 1500, high: 1505, low: 1480, close: 1488, volume, currency: 'CNY' });
+  const adjusted = interval === '1d' && { adj_close: 1488 };
+  expect(rows[0]).toEqual({ date, open: 1500, high: 1505, low: 1480, close: 1488, volume, currency: 'CNY', ...adjusted });
   expect(Object.fromEntries(site.requests[0]?.searchParams ?? [])).toMatchObject({ secid: '1.600519', beg: '20261220', end: '20261225' });
 });
 

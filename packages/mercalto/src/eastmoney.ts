@@ -55,13 +55,15 @@ async function fetchBars(
   return (answer.data?.klines ?? []).map((line) => {
     const [time = '', open, close, high, low, volume] = line.split(',');
     const lots = figureOf(volume);
+    const price = figureOf(close);
     return {
       date: dateOf(time, interval),
       open: figureOf(open) ?? null,
       high: figureOf(high) ?? null,
       low: figureOf(low) ?? null,
-      close: figureOf(close) ?? null,
+      close: price ?? null,
       volume: lots === undefined ? null : lots * lot,
+      ...(interval === '1d' && price !== undefined && { adj_close: price }), // dividends are counted already
       currency,
     };
   });

@@ -38,6 +38,8 @@ export interface OhlcvBar {
   low: number;
   close: number;
   volume: number | null;
+  /** Of a day of a share, where the source tells it: from one to another it changes by what holding brought, dividends included. */
+  adj_close?: number;
 }
 
 export interface BarMeta {
