@@ -14,7 +14,7 @@ Exit rules:
   target exitPct=N — exit when the close rises N% above entry
   hold — never exit; measure entry to asOf
 
-Returns entry and exit (date, price, reason), returnPct, MFE/MAE (maximum favourable and adverse excursion in percent), peak and trough, and a sampled path. open=true means that no exit triggered by asOf and the return is mark-to-market. Prices are adjusted for splits, not for dividends: what was paid out is not in the return.
+Returns entry and exit (date, price, reason), returnPct, MFE/MAE (maximum favourable and adverse excursion in percent), peak and trough, and a sampled path. open=true means that no exit triggered by asOf and the return is mark-to-market. Prices are adjusted for splits, not for dividends: what was paid out is only in returnWithDividendsPct, which sources of shares may tell. Compare by it.
 
 Source: a barId pins one; a query may be a symbol or a name, and auto-picks the freshest source of what it means (realtime broker before delayed vendor). The answer's name tells what that is. Where it may mean several things, the error lists them. A vendor symbol may need asset=.`;
 

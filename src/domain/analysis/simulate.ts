@@ -77,6 +77,7 @@ export async function simulate(barService: Pick<BarService, 'getBars'>, ref: Bar
     open: reason === undefined,
     barsHeld: last - entryIndex,
     returnPct: percentAbove(end.close, entry.close),
+    ...(end.adj_close && entry.adj_close && { returnWithDividendsPct: percentAbove(end.adj_close, entry.adj_close) }),
     mfePct: roundTo(favourable * 100, 2),
     maePct: roundTo(adverse * 100, 2),
     peak: { date: bars[peak]!.date, price: roundPrice(Math.max(bars[peak]!.high, entry.close)) },
