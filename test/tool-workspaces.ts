@@ -52,6 +52,7 @@ export async function toolWorkspaces({ files = {}, factories = [], service: repl
     nerithHarnessUpgrades: { plan: refused, apply: refused, upgradeNotice: refused },
     workspaceRuntimeActivity: () => ({ busy: false, sessions: [], headless: [] }),
     refreshSessionTitles: refused,
+    resolveHeadlessDefaultAgentId: async () => 'claude',
     sessionDirectory: refused,
     setSessionDisplayName: refused,
     startIssueRun: refused,

@@ -22,6 +22,7 @@ export interface ToolWorkspaceService extends Pick<
   | 'issueTracker'
   | 'issuesSnapshot'
   | 'refreshSessionTitles'
+  | 'resolveHeadlessDefaultAgentId'
   | 'resolveIssuesByName'
   | 'resolveRuntimeWorkspace'
   | 'sessionDirectory'
