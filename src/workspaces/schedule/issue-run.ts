@@ -57,7 +57,7 @@ export interface IssueRunInputs extends Pick<IssueRunRequest, 'workspace' | 'ada
   fire: IssueFire;
   /** Of the Issue's comments. */
   olderParts?: number;
-  /** What may have done a part of this: the first try of what the runs before it have left undone, or one that was started by hand before its time. */
+  /** The run that may have done a part of the work: the first of the tries that have failed, or one that was started by hand before its time. */
   earlierRun?: HeadlessTaskRecord | undefined;
 }
 
