@@ -20,6 +20,7 @@ const DAY_MS = 86_400_000;
 
 const damages = {
   cut: (path: string) => truncateSync(path, Math.floor(statSync(path).size / 2)),
+  emptied: (path: string) => truncateSync(path, 0),
   zeros: (path: string) => fillWithZeros(path),
   deleted: (path: string) => rmSync(path),
   directory: (path: string) => (rmSync(path), mkdirSync(path)),
@@ -37,7 +38,7 @@ interface Row {
 
 /** The records beside it know the same. */
 const derived = { untold: ['deleted', 'older'] } satisfies Row;
-const worthless = { untold: ['cut', 'zeros', 'deleted', 'directory', 'older'] } satisfies Row;
+const worthless = { untold: ['cut', 'emptied', 'zeros', 'deleted', 'directory', 'older'] } satisfies Row;
 
 /** Every file that a home has, but for what is made anew, such as indexes, and what agents keep in their workspaces. */
 const rows: Record<string, Row> = {
@@ -73,6 +74,7 @@ const rows: Record<string, Row> = {
   'data/state/home-place.json': worthless,
   'data/state/permissions.json': worthless,
   'data/state/schedule-markers.json': derived,
+  'data/stickers/settings.json': {},
   'data/trading/mine/commit.json': { costs: ['trades'] },
   // Its account says what is to be installed.
   'runtime/broker-packs/ccxt/active.json': { costs: ['trades'], untold: ['deleted', 'older'] },
@@ -145,6 +147,7 @@ async function stateOf(system: System) {
     layout: (await body('/api/ui-layout')).hidden,
     theme: (await body('/api/preferences/interface')).theme,
     updates: (await body('/api/preferences/updates')).autoUpdateVerdane,
+    stickers: (await body('/api/workspaces/stickers')).defaultPackId,
     harness: (await body('/api/preferences/harness')).showUnverifiedHarnessReleases,
     day: (await body('/api/office/day')).revision > 0, // also once midnight has passed
     channels: (await body('/api/channels')).channels.length,
@@ -214,6 +217,7 @@ async function usedHome(disk: Awaited<ReturnType<typeof tempHome>>) {
     const harness = { showHeadlessBornSessions: false, showIssueAttachedSessions: false, showUnverifiedHarnessReleases: true };
     await system.put('/api/preferences/harness', harness);
     await system.post('/api/channels', { label: 'Second' });
+    await system.put('/api/workspaces/stickers/default', { packId: 'nerith-color' });
     await system.post('/api/office/day/open', { dayKey: (await system.get('/api/office/day')).body.dayKey, slots: ['a'] });
     await createEntityStore({ home, log: recordedLogger().logger }).upsert({ name: 'vst', description: 'Power', type: 'asset' });
     await system.put('/api/config/trading', { mode: 'readonly' });

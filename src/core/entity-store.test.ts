@@ -8,18 +8,40 @@ const file = 'data/entities/entities.jsonl';
 const vst = { name: 'stock-vst', description: 'Vistra, Texas power producer', type: 'asset' as const };
 const names = (entities: TrackedEntity[]) => entities.map(({ name }) => name);
 
-test('an entity keeps its place and its age through every change, and damaged lines stay', async () => {
-  const damaged = ['{"name":"cut', '{"name":"no-type","description":"x","createdAt":1}'];
-  await using home = await tempHome({ [file]: [damaged[0], JSON.stringify({ ...vst, createdAt: 5 }), damaged[1]].join('\n') });
-  const { logger, taken } = recordedLogger();
-  const store = createEntityStore({ home: home.root, log: logger, now: () => 9 });
+const lineOf = (name: string) => JSON.stringify({ ...vst, name, createdAt: 5 });
+
+test('an entity keeps its place and its age through every change, and lines of later releases stay', async () => {
+  const later = '{"name":"no-type","description":"x","createdAt":1}';
+  await using home = await tempHome({ [file]: [later, lineOf('stock-vst'), later].join('\n') });
+  const store = createEntityStore({ home: home.root, log: recordedLogger().logger, now: () => 9 });
   const changed = await store.upsert({ name: ' Stock-VST ', description: ' Vistra ', type: 'topic' });
   expect(changed).toEqual({ name: 'Stock-VST', description: 'Vistra', type: 'topic', createdAt: 5 });
   await Promise.all(['a', 'b'].map((name) => store.upsert({ ...vst, name })));
   const stored = [changed, ...['a', 'b'].map((name) => ({ ...vst, name, createdAt: 9 }))].map((entity) => JSON.stringify(entity));
-  expect((await readFile(home.path(file), 'utf8')).split('\n')).toEqual([damaged[0], stored[0], damaged[1], stored[1], stored[2], '']);
+  expect((await readFile(home.path(file), 'utf8')).split('\n')).toEqual([later, stored[0], later, stored[1], stored[2], '']);
   expect(names(await store.list())).toEqual(['a', 'b', 'Stock-VST']);
-  expect(JSON.stringify(taken())).toContain('entity_store.lines_skipped');
+});
+
+const cut = lineOf('cut').slice(0, 30);
+
+test.for([
+  ['at its end', `${lineOf('a')}\n${cut}`, ['a']],
+  ['in the middle', `${lineOf('a')}\n${cut}\n${lineOf('b')}\n`, ['a', 'b']],
+  ['with the next one in the same line', `${lineOf('a')}\n${cut}${lineOf('b')}\n`, ['a', 'b']],
+] as const)('a file cut %s shows the rest, is told once, and keeps the piece', async ([, text, rest]) => {
+  await using home = await tempHome({ [file]: text });
+  const start = async () => {
+    const { logger, taken } = recordedLogger();
+    const store = createEntityStore({ home: home.root, log: logger });
+    const listed = names(await store.list());
+    await store.list();
+    return { store, listed, notices: taken().filter(({ msg }) => msg === 'entity_store.damaged') };
+  };
+  const { store, listed, notices } = await start();
+  expect([listed, notices]).toEqual([rest, [expect.objectContaining({ message: expect.stringContaining('is missing. A backup') })]]);
+  await store.upsert({ ...vst, name: 'new' });
+  expect(await start()).toMatchObject({ listed: ['new', ...rest], notices: [] });
+  expect(await readFile(home.path(file), 'utf8')).toContain(JSON.stringify(cut));
 });
 
 test('a directory in the place of the file is kept aside, and the owner is told', async () => {

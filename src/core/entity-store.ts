@@ -27,7 +27,10 @@ export type EntityStore = ReturnType<typeof createEntityStore>;
 const entitiesPath = (home: string) => join(home, 'data', 'entities', 'entities.jsonl');
 const keyOf = (name: string): string => name.trim().toLowerCase();
 
-/** The file is read at each use, so that the owner can edit it. Lines that are no entity are passed over, and stay. */
+/**
+ * The file is read at each use, so that the owner can edit it. Lines that are no entity are passed over, and stay: those that are damaged become
+ * JSON with the next write, so that the owner is told of each once.
+ */
 export function createEntityStore({
   home,
   log,
@@ -49,14 +52,15 @@ export function createEntityStore({
       else log.tellOwner('entity_store.not_readable', notReadableText(path, error));
       return undefined;
     });
-    const lines = (text ?? '').split('\n').filter((line) => line.trim() !== '');
+    const lines = (text ?? '').split('\n').flatMap(recordsIn);
     const read = lines.map((line) => ({ line, entity: parseEntity(line) }));
     const skipped = read.filter(({ entity }) => entity === undefined).length;
     if (skipped > 0) log.warn('entity_store.lines_skipped', { path, skipped });
-    const damaged = lines.filter((line) => jsonValue(line) === undefined).length;
+    const damaged = lines.filter(isDamaged).length;
+    // Where the file was cut, nobody knows how much came after it.
     if (damaged > toldDamaged)
-      log.tellOwner('entity_store.damaged', `${path} has ${damaged} damaged line(s), and what you tracked there is missing.`);
-    toldDamaged = Math.max(toldDamaged, damaged);
+      log.tellOwner('entity_store.damaged', `${path} is damaged: some of what you track is missing. A backup may have it.`);
+    toldDamaged = damaged;
     return read;
   }
   const readAll = async () => (await readLines('told')).flatMap(({ entity }) => entity ?? []);
@@ -90,12 +94,18 @@ export function createEntityStore({
         }
         const entity = { name, description, type, createdAt: lines[index]?.entity?.createdAt ?? now() };
         lines.splice(index === -1 ? lines.length : index, 1, { line: JSON.stringify(entity), entity });
-        await writeFileAtomic(path, lines.map(({ line }) => `${line}\n`).join(''));
+        await writeFileAtomic(path, lines.map(({ line }) => `${isDamaged(line) ? JSON.stringify({ damaged: line }) : line}\n`).join(''));
         return entity;
       });
     },
   };
 }
+
+const isDamaged = (line: string): boolean => jsonValue(line) === undefined;
+
+/** The records of a line: behind one that was cut, there may be the next. Only records begin like that, since quotes within a text are escaped. */
+const recordsIn = (line: string): string[] =>
+  (isDamaged(line) ? line.split(/(?=\{"name":)/) : [line]).filter((record) => record.trim() !== '');
 
 const parseEntity = (line: string): TrackedEntity | undefined => entitySchema.safeParse(jsonValue(line)).data;
 

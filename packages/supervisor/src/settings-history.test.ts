@@ -19,7 +19,7 @@ async function run(home: Awaited<ReturnType<typeof tempHome>>, ...texts: string[
   return (await ownerNotices(home.root).list()).map(({ text }) => text);
 }
 
-const missing = [expect.stringMatching(/tools\.json is missing, and with it which tools/)];
+const missing = [expect.stringMatching(/tools\.json is missing or empty, and with it which tools/)];
 const older = [expect.stringMatching(/tools\.json is as it was on \d+ \w+ \d{4}.*: an older copy/)];
 
 test.for<[string, string | undefined, unknown[]]>([
@@ -125,7 +125,7 @@ test.for(['data', 'workspaces/state'])('%s is told once as a whole when it is mi
   const today = await readFile(home.path(part, 'last-day'));
   await rm(home.path(part), { recursive: true });
   await mkdir(home.path(part));
-  expect(await run(home)).toEqual([expect.stringMatching(new RegExp(`${part} is missing, and with it your`))]);
+  expect(await run(home)).toEqual([expect.stringMatching(new RegExp(`${part} is missing or empty, and with it your`))]);
   await ownerNotices(home.root).clear();
   await writeFile(home.path(part, 'last-day'), today);
   expect((await run(home)).filter((text) => text.includes(`${part} is`))).toEqual([]);

@@ -43,6 +43,7 @@ const settingsFiles: Record<string, string> = {
   'data/entities/entities.jsonl': 'what you track',
   'data/inbox/read-state.json': 'which reports you have read',
   'data/office/day.json': 'your working day in the Office',
+  'data/stickers/settings.json': 'which stickers new workspaces get',
 };
 
 const names = Object.keys(settingsFiles);
@@ -110,7 +111,7 @@ export class SettingsHistory {
     if (name === TOKEN_FILE && hash === MISSING) {
       addLoss("was missing, so the admin token has changed: Brivora's terminal or log shows the new one.");
     } else if (hash === MISSING) {
-      addLoss(`is missing, and with it ${settingsFiles[name]}. If you have a backup of it, ${backup}`);
+      addLoss(`is missing or empty, and with it ${settingsFiles[name]}. If you have a backup of it, ${backup}`);
     } else if (older !== undefined && hash !== replaced && hash !== UNREADABLE) {
       const what = `an older copy, unless you have changed it yourself. It holds ${settingsFiles[name]}`;
       addLoss(`is as it was on ${timeOf(older.seenAt)}: ${what}. If you have a newer copy, ${backup}`);
@@ -211,10 +212,11 @@ function changeTimeOf(path: string): number {
   }
 }
 
-/** What can't be read is told by the file's store. */
+/** What can't be read is told by the file's store. An empty file holds as little as a missing one. */
 function hashOf(path: string): string {
   try {
-    return createHash('sha256').update(readForeignFile(path, MAX_BYTES)).digest('base64url').slice(0, 16);
+    const content = readForeignFile(path, MAX_BYTES);
+    return content.length === 0 ? MISSING : createHash('sha256').update(content).digest('base64url').slice(0, 16);
   } catch (error) {
     return errorCode(error) === 'ENOENT' ? MISSING : UNREADABLE;
   }

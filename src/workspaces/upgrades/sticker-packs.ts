@@ -8,6 +8,7 @@ import { jsonText, readJson, writeJson } from '@corvask/base/json-file.ts';
 import { movePath } from '@corvask/base/move-path.ts';
 import * as z from 'zod';
 import { dataPath, defaultPath } from '#src/core/paths.ts';
+import { ownerNoticeLog, readStored } from '#src/core/stored-file.ts';
 
 export const stickerPackIdSchema = z.string().regex(/^[a-z0-9][a-z0-9-]{0,63}$/);
 export const STICKER_FILE = /^[a-zA-Z0-9][a-zA-Z0-9_-]{0,79}\.(png|webp)$/;
@@ -51,6 +52,8 @@ export interface StickerImage {
 const MAX_IMAGE_BYTES = 512 * 1024;
 const MAX_IMPORT_BYTES = 32 * 1024 * 1024;
 const DEFAULT_PACK = 'nerith-color';
+
+const settingsSchema = z.object({ defaultPackId: stickerPackIdSchema });
 
 export const sha256 = (content: string | Uint8Array): string => hash('sha256', content);
 
@@ -161,7 +164,7 @@ export function createStickerPacks({ home, appHome }: { home: string; appHome: s
 
     /** What new workspaces get. */
     defaultPack: async (): Promise<string> =>
-      (await readJson(settingsFile, z.object({ defaultPackId: stickerPackIdSchema }), { defaultPackId: DEFAULT_PACK })).defaultPackId,
+      (await readStored(settingsFile, (content) => settingsSchema.parse(content), ownerNoticeLog(home)))?.defaultPackId ?? DEFAULT_PACK,
 
     async setDefault(id: string): Promise<void> {
       await get(id);
