@@ -21,6 +21,7 @@ import { createRuntimeReplacement } from '#src/workspaces/service/session-runtim
 import { SessionRegistry } from '#src/workspaces/session-registry.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
 import { executionConfiguration, type ExecutionOrigin } from '#src/workspaces/sessions/execution.ts';
+import { titleFromId } from '#src/workspaces/issues/issue-title.ts';
 import { createPublicSessionView } from '#src/workspaces/sessions/public-session.ts';
 import { ResumeRegistry } from '#src/workspaces/sessions/resume-registry.ts';
 import { ProductSessionCoordinator } from '#src/workspaces/sessions/session-coordinator.ts';
@@ -226,7 +227,7 @@ export async function sessionWorkspaces({
   const service = {
     ...parts,
     ...createSessionEnd(parts),
-    publicSession: createPublicSessionView({ ...parts, issueTitleFor: () => undefined }),
+    publicSession: createPublicSessionView({ ...parts, issueTitleFor: (_, issueId) => titleFromId(issueId) }),
     sessionStart: createSessionStart({
       ...parts,
       home: home.root,

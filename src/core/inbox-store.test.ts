@@ -1,8 +1,9 @@
 import { appendFile, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
-import { createInboxReader, createInboxStore } from './inbox-store.ts';
+import { createInboxReader, createInboxStore, withoutMarkdown } from './inbox-store.ts';
 
 const entriesFile = 'data/inbox/entries.jsonl';
 const marksFile = 'data/inbox/read-state.json';
@@ -170,3 +171,10 @@ test('listeners hear of what is in the file, and one that fails hides nothing', 
   await store.delete(id);
   expect(heard).toEqual([`+${id}`, `-${id}`]);
 });
+
+test.for(['"', '”', '„', '‟', '〞', '＂', '″', '&rdquo;', '&#8221;', '&#x201D;'])(
+  'an agent ends no quotation of a report by %s',
+  (mark) => {
+    expect(withoutMarkdown(quoted(`Gold${mark} is bought`))).toMatch(/^“Gold(?!&)[^"“-‟〝-〟＂″]+ is bought”$/);
+  },
+);

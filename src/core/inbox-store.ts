@@ -26,8 +26,8 @@ export interface InboxInput extends InboxAuthor {
   fileRevisions?: Record<string, string> | undefined;
 }
 
-/** For texts of agents and brokers in a report of our own, where they must not act as Markdown. */
-export const withoutMarkdown = (text: string): string => text.replace(/[*[\]`<>]/g, ' ');
+/** For texts of agents and brokers in a report of our own, where they must not act as Markdown: "&rdquo;" would end their quotation. */
+export const withoutMarkdown = (text: string): string => text.replace(/[*[\]`<>]|~~|&(?=#?\w+;)/g, ' ');
 
 export interface InboxEntry extends InboxInput {
   id: string;

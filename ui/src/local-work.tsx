@@ -1,3 +1,4 @@
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { queryClient } from './api.ts';
 import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
@@ -30,7 +31,7 @@ export async function confirmEndOfLocalWork(title: string, yes: string): Promise
           </li>
         ))}
         {running.map((session) => (
-          <li key={session.id}>“{sessionTitle(session)}” is stopped.</li>
+          <li key={session.id}>{quoted(sessionTitle(session))} is stopped.</li>
         ))}
       </ul>
     </>

@@ -1,4 +1,5 @@
 // The lines for what waits for the owner, the same on all pages.
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { ordersSentence } from '@corvask/uta-protocol/order-words.ts';
 import { factLine, moment, timeSince, wordFormats } from './format.ts';
@@ -170,7 +171,7 @@ export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
     state: health?.state === 'blocked' ? 'blocked' : `${health?.state} ${health?.latestTaskId ?? ''}`.trim(),
     icon: 'waits',
     title,
-    short: `“${title}” ${troubleOf(issue)}`,
+    short: `${quoted(title)} ${troubleOf(issue)}`,
     about: plainWords(health?.message ?? '') ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
     href: issueHref(wsId, id),
     help: { start: issue },

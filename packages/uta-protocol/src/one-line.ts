@@ -11,5 +11,8 @@ export const inOneLine = (text: string): string =>
 /** Names in quotes stay as they are. */
 export const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
 
-/** Text of an agent or a broker, which cannot end its own quotation. */
-export const quoted = (text: string): string => `“${inOneLine(text).replace(/["\u201c-\u201f]/g, "'")}”`;
+/** All that looks like a quotation mark in two strokes. */
+const doubleQuotes = /["\u02ba\u02ee\u201c-\u201f\u2033\u2036\u275d\u275e\u301d-\u301f\uff02]/g;
+
+/** Text of an agent or a broker, which cannot end its own quotation. Whatever isn't the owner's own word is quoted by this. */
+export const quoted = (text: string): string => `“${inOneLine(text).replace(doubleQuotes, "'")}”`;

@@ -18,7 +18,7 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
-import { inOneLine as inPlainLine } from '@corvask/uta-protocol/one-line.ts';
+import { inOneLine as inPlainLine, quoted } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
@@ -171,7 +171,8 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     ...(staged.length === 0 ? await tradesWithinDay(account) : []),
   ];
   const notes = [
-    sending && `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${sending.message}.`,
+    sending &&
+      `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${quoted(sending.message)}.`,
     lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
     dropped && (await droppedText(dropped, account)),
     // The newest first: the older ones may find no room, and he asks what became of the order that he has just approved.
@@ -214,6 +215,6 @@ async function tradesWithinDay(account: ReviewedAccount) {
 
 async function droppedText({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
-  const orders = commit?.operations.map((operation) => operationSentence(operation)) ?? [message];
+  const orders = commit?.operations.map((operation) => operationSentence(operation)) ?? [quoted(message)];
   return shortLine(`Not sent, since it still waited when this account was connected anew: ${orders.join('; ')}`, maxLine);
 }

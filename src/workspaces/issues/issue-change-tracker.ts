@@ -13,6 +13,7 @@ import { issueAuditSnapshot, issueMutation, issueMutationFingerprint, type Issue
 import type { IssueTitles } from '../sessions/session-title.ts';
 import { issueKey, type IssueName } from './issue-key.ts';
 import type { IssueRecord } from './issue-document.ts';
+import { titleFromId } from './issue-title.ts';
 import type { ReadIssues } from './workspace-issues.ts';
 
 const text = z.string();
@@ -111,8 +112,9 @@ export class IssueChangeTracker {
     return new IssueChangeTracker({ ...options, clock, lastTalkAt, onCreated }, snapshots);
   }
 
-  /** As the Issue was last read. */
-  readonly titleOf: IssueTitles = (workspaceId, issueId) => this.#snapshots.get(workspaceId)?.get(issueId)?.title;
+  /** As the Issue was last read. One that isn't there any more is called by its id. */
+  readonly titleOf: IssueTitles = (workspaceId, issueId) =>
+    this.#snapshots.get(workspaceId)?.get(issueId)?.title.trim() || titleFromId(issueId);
 
   /** Takes in the Issues of a workspace as they were just read; what changed since is recorded as the origin's. */
   async observeWorkspace(observation: WorkspaceObservation): Promise<void> {

@@ -17,6 +17,7 @@ import { readIssueComments, updateIssueCommentDelivery } from '../issues/issue-c
 import type { IssueName } from '../issues/issue-key.ts';
 import type { IssueDiscussion } from '../issues/issue-discussion.ts';
 import type { IssueComment } from '../issues/issue-thread.ts';
+import { titleFromId } from '../issues/issue-title.ts';
 import { ISSUES_DIR_REL, readIssue } from '../issues/workspace-issues.ts';
 import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-registry.ts';
 import type { AgentConversationLog } from '../sessions/conversation-log.ts';
@@ -119,7 +120,7 @@ export async function reportUnbegunRun(
 ): Promise<void> {
   const workspace = registry.get(workspaceId);
   if (workspace === undefined) return;
-  const title = quoted(truncate((await readIssue(workspace.dir, issueId))?.title ?? issueId, 100));
+  const title = quoted(truncate((await readIssue(workspace.dir, issueId))?.title ?? titleFromId(issueId), 100));
   const text = `${title} did not run when you asked for it on ${longTime(requestedAt)}: ${plain(reason)} Its page shows when it runs next.`;
   await tellOwner(workspaceId, text);
 }

@@ -7,6 +7,7 @@ import type { WorkspaceMeta, WorkspaceRegistry } from '../lifecycle/workspace-re
 import type { SessionRegistry } from '../session-registry.ts';
 import { ResumePresenceError, type ResumeIdentityRecord, type ResumeRegistry, type SessionPresence } from '../sessions/resume-registry.ts';
 import { buildWorkspaceSessionDirectory, issueRosterAttachments, type SessionDirectory } from '../sessions/session-directory.ts';
+import type { IssueTitles } from '../sessions/session-title.ts';
 import { HeadlessResumeError, type ResumeClaims } from '../sessions/resume-claims.ts';
 
 interface SessionPresenceNeeds {
@@ -16,6 +17,7 @@ interface SessionPresenceNeeds {
   headlessTasks: Pick<HeadlessTaskRegistry, 'latestForResumeId' | 'each' | 'hasWorkedOn'>;
   claims: ResumeClaims;
   refreshSessionTitles: (workspace: WorkspaceMeta) => Promise<unknown>;
+  issueTitleFor?: IssueTitles;
 }
 
 interface OwnedSession {
@@ -101,7 +103,6 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
       );
     const attached = issueRosterAttachments({ issues, runningExecutions: [...headlessTasks.each({ wsId, status: 'running' })] });
     if (requested !== undefined && !attached.has(requested) && (await isAssignedElsewhere(workspace, requested))) attached.add(requested);
-    const titles = new Map(issues.map(({ id, title }) => [id, title]));
     return buildWorkspaceSessionDirectory({
       workspace,
       identities: identities(),
@@ -110,7 +111,7 @@ export function createSessionPresence(needs: SessionPresenceNeeds) {
       isActive: (id) => claims.isInUse(id),
       rosterVisibilityFor: (id) => (worksForDesk(id) ? 'hidden' : undefined),
       issueAttachedFor: (id) => attached.has(id),
-      issueTitleFor: (workspaceId, issueId) => (workspaceId === wsId ? titles.get(issueId) : undefined),
+      issueTitleFor: needs.issueTitleFor,
     });
   }
 

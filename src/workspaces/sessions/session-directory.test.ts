@@ -54,7 +54,7 @@ const byIssue = { ...issue, policy: 'new-each-run', fire: 'manual' } as const;
 const assistant = (assistantPreview: string) => ({ output: { assistantPreview } as HeadlessTaskRecord['output'] });
 
 test.for<[string, Omit<PresentedSession, 'record'> & { record?: Partial<SessionRecord> }, string | undefined]>([
-  ['the Issue that it was born from', { record: { title: 'native' }, createdBy: byIssue, issueTitleFor: () => ' Scan ETFs ' }, 'Scan ETFs'],
+  ['the Issue that it was born from', { record: { title: 'native' }, createdBy: byIssue, issueTitleFor: () => 'Scan ETFs' }, 'Scan ETFs'],
   ['the id of an Issue that cannot be read', { createdBy: byIssue }, 'Q3 ETF Scan'],
   ['the Issue that a conversation is about', { createdBy: talk(issue) }, 'Q3 ETF Scan'],
   ['the question of a conversation', { createdBy: talk(inbox), latestExecution: { inquiry: inquiry(inbox) } }, 'Why now?'],

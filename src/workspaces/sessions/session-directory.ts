@@ -18,7 +18,7 @@ export interface SessionDirectoryInputs {
   isActive: (resumeId: string) => boolean;
   rosterVisibilityFor?: (resumeId: string) => 'hidden' | undefined;
   issueAttachedFor?: (resumeId: string) => boolean;
-  issueTitleFor?: IssueTitles;
+  issueTitleFor?: IssueTitles | undefined;
 }
 
 export type SessionDirectory = ReturnType<typeof buildWorkspaceSessionDirectory>;

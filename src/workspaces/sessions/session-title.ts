@@ -7,8 +7,8 @@ import type { SessionCreatedBy } from './session-birth.ts';
 
 const PREVIEW_TITLE_LIMIT = 120;
 
-/** The title that an Issue has now. */
-export type IssueTitles = (workspaceId: string, issueId: string) => string | undefined;
+/** What an Issue is called now, whether it is open, done or gone. */
+export type IssueTitles = (workspaceId: string, issueId: string) => string;
 
 export interface PresentedSession {
   record: Pick<SessionRecord, 'surface' | 'sourceRunId' | 'title' | 'fallbackTitle'>;
@@ -22,11 +22,10 @@ export function projectSessionPresentationTitle({
   record,
   createdBy,
   latestExecution,
-  issueTitleFor,
+  issueTitleFor = (_, issueId) => titleFromId(issueId),
 }: PresentedSession): string | undefined {
   const { inquiry, trigger, output } = latestExecution ?? {};
-  const issueTitle = (issue: { workspaceId: string; issueId: string }) =>
-    issueTitleFor?.(issue.workspaceId, issue.issueId)?.trim() || titleFromId(issue.issueId);
+  const issueTitle = ({ workspaceId, issueId }: { workspaceId: string; issueId: string }) => issueTitleFor(workspaceId, issueId);
   /** A Session that the owner did not begin by hand is called after what it was last asked to do. */
   const titleFromRuns = () => {
     if (createdBy?.kind === 'issue') return issueTitle(createdBy);

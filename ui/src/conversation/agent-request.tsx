@@ -1,3 +1,4 @@
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { JSX } from 'preact';
 import type { WebSessionRequest } from '../../../src/workspaces/web-session/web-message.ts';
 import { useAction } from '../action.tsx';
@@ -19,7 +20,7 @@ const toolWords = new Map([
 ]);
 
 export const requestTitle = ({ kind, title }: Pick<WebSessionRequest, 'kind' | 'title'>): string =>
-  kind === 'permission' ? `May it ${toolWords.get(title) ?? `use “${title}”`}?` : title;
+  kind === 'permission' ? `May it ${toolWords.get(title) ?? `use ${quoted(title)}`}?` : title;
 
 interface AgentRequestProps {
   session: Session;

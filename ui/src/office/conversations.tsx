@@ -1,3 +1,4 @@
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { ConversationEntry } from '../../../src/workspaces/sessions/conversation-log.ts';
 import { ForeignWords } from '../foreign-words.tsx';
 import { moment } from '../format.ts';
@@ -21,7 +22,7 @@ const statusWords: Record<ConversationEntry['status'], [icon: IconName, word: st
 function questionWords(prompt: string, isOwn: boolean): string {
   const [, issue] =
     /^Issue \S+: (.+)\n[^]*\nHistory: /.exec(prompt) ?? /^A new comment was left on Issue \S+ \((.+)\) by /.exec(prompt) ?? [];
-  return issue === undefined ? plainExcerpt(prompt) : `${isOwn ? 'Your' : 'A'} comment on “${issue}”`;
+  return issue === undefined ? plainExcerpt(prompt) : `${isOwn ? 'Your' : 'A'} comment on ${quoted(issue)}`;
 }
 
 /** Leads to the conversation that was asked, unless that is gone. */

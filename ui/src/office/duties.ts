@@ -1,3 +1,5 @@
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
+import { titleFromId } from '../../../src/workspaces/issues/issue-title.ts';
 import { ApiError, isSettled } from '../api.ts';
 import { useFollowUps } from '../inbox/follow-ups.ts';
 import { moment, quotedText } from '../format.ts';
@@ -47,7 +49,7 @@ export function useDuties() {
       id: `question ${session.id} ${request.id}`,
       icon: 'unknown' as const,
       title: request.title,
-      about: `Asked in “${sessionTitle(session)}”`,
+      about: `Asked in ${quoted(sessionTitle(session))}`,
       href: `/chat/${session.id}`,
     })),
     ...takeovers.map((request) => ({
@@ -63,7 +65,7 @@ export function useDuties() {
     ...(followUps.data?.followUps ?? []).map(({ inboxEntryId, issueWorkspaceId, issueId, reportTs }) =>
       dailyDuty({
         icon: 'inbox',
-        title: `Does the plan of “${issues.find(({ wsId, id }) => wsId === issueWorkspaceId && id === issueId)?.title ?? issueId}” stand?`,
+        title: `Does the plan of ${quoted(issues.find(({ wsId, id }) => wsId === issueWorkspaceId && id === issueId)?.title ?? titleFromId(issueId))} stand?`,
         about: `You wanted to come back to its report of ${moment(reportTs)}`,
         href: reportHref(inboxEntryId),
         evidence: { subjectKey: `report ${inboxEntryId}`, fingerprint: 'undecided' },

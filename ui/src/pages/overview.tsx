@@ -1,3 +1,4 @@
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { ComponentChildren } from 'preact';
 import { useState } from 'preact/hooks';
 import { LoadingOutline, Problem } from '../answer.tsx';
@@ -137,7 +138,7 @@ function WaitingList({ waiting, isCalm }: WaitingListProps) {
               isOpen={commits?.length === 0 && index === 0}
               icon="unknown"
               title={requestTitle(request)}
-              about={`Asked in “${sessionTitle(session)}”`}
+              about={`Asked in ${quoted(sessionTitle(session))}`}
               button="Answer"
             >
               <AgentRequest session={session} request={request} isElsewhere />

@@ -1,3 +1,4 @@
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { useLocation } from 'preact-iso';
 import { useState } from 'preact/hooks';
 import { Submit, useAction } from '../action.tsx';
@@ -47,7 +48,7 @@ export function OpenSession({ session, back, canRename }: OpenSessionProps) {
   }, ['sessions']);
   const askToRemove = async () => {
     const text = 'What runs in it ends, and it leaves the list.';
-    if (await askToConfirm({ title: `Delete “${title}”?`, text, yes: 'Delete' })) remove.mutate();
+    if (await askToConfirm({ title: `Delete ${quoted(title)}?`, text, yes: 'Delete' })) remove.mutate();
   };
   return (
     <article class="open-session" aria-labelledby="open-session">

@@ -1,3 +1,4 @@
+import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { TakeoverRequest } from '../../../src/workspaces/sessions/session-takeovers.ts';
 import { every, get, SOON } from '../api.ts';
@@ -11,10 +12,10 @@ export const isOwnerQuestion = ({ origin }: TitledTakeover): boolean => origin.k
 export function takeoverWords(request: TitledTakeover): string {
   const { sessionTitle, issueTitle } = request;
   if (isOwnerQuestion(request))
-    return `May the agent answer your question${issueTitle === undefined ? '' : ` about “${issueTitle}”`} in “${sessionTitle}”, which you have open?`;
+    return `May the agent answer your question${issueTitle === undefined ? '' : ` about ${quoted(issueTitle)}`} in ${quoted(sessionTitle)}, which you have open?`;
   return issueTitle === undefined
-    ? `May an agent go on working in “${sessionTitle}”, which you have open?`
-    : `May the agent work on “${issueTitle}” in your open conversation with it?`;
+    ? `May an agent go on working in ${quoted(sessionTitle)}, which you have open?`
+    : `May the agent work on ${quoted(issueTitle)} in your open conversation with it?`;
 }
 
 /** The background turns that want a Session and wait for the owner's word. */
