@@ -2,6 +2,7 @@ import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
 import { createInboxStore } from '#src/core/inbox-store.ts';
+import { titleFromId } from '#src/workspaces/issues/issue-title.ts';
 import { recordedLogger } from '../recorded-logger.ts';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
@@ -58,7 +59,15 @@ browserTest('the line of worth ends at its right edge, also on a device whose cl
 
 const run = (issueId: string, minutesAgo: number, fields: object = { status: 'done', finding: 'Nothing new' }) => {
   const startedAt = Date.now() - minutesAgo * 60_000;
-  return { taskId: `${issueId} ${minutesAgo}`, startedAt, finishedAt: startedAt, trigger: { workspaceId: 'ws', issueId }, ...fields };
+  const issueTitle = titleFromId(issueId);
+  return {
+    taskId: `${issueId} ${minutesAgo}`,
+    startedAt,
+    finishedAt: startedAt,
+    trigger: { workspaceId: 'ws', issueId },
+    issueTitle,
+    ...fields,
+  };
 };
 
 browserTest('an Issue that ran all night is one line, and what failed is told beside it', async () => {
