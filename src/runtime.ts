@@ -134,6 +134,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const toolSocketPath = env['BRIVORA_TOOL_SOCKET'] || undefined;
   const proofs = createCallerProofs();
   const entities = createEntityStore({ home, log });
+  await entities.list(); // the first page then tells of a damaged file
   const connectorAddress = {
     baseUrl: resolveConnectorUrl(env),
     project: project.id,
