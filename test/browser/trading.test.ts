@@ -71,7 +71,12 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await question.getByRole('button', { name: 'Done' }).click();
   await page.getByText('No positions.').waitFor();
   await page.getByText('No order is known to wait at the broker.').waitFor();
-  const [left] = ((await owner.system.post(`${wallet}/place-order`, exit)).body as { submitted: { orderId: string }[] }).submitted;
+  const atMarket = { ...exit, orderType: 'MKT', lmtPrice: undefined, totalQuantity: '3' };
+  await owner.system.post(`${wallet}/place-order`, { ...atMarket, action: 'BUY' });
+  const [left] = (
+    (await owner.system.post(`${wallet}/place-order`, { ...exit, totalQuantity: '3' })).body as { submitted: { orderId: string }[] }
+  ).submitted;
+  await owner.system.post(`${wallet}/place-order`, atMarket);
   await page.getByText('sells more than you hold').waitFor();
   await owner.system.post(`${wallet}/cancel-order`, { orderId: left?.orderId, message: 'Nothing to end' });
   await page.getByRole('link', { name: 'All accounts' }).click();

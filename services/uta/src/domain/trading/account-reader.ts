@@ -323,12 +323,17 @@ export class AccountReader {
   readonly isLasting = ({ orderId }: OpenOrder): boolean =>
     this.#options.clock.elapsed() - (this.#ordersElsewhere.get(orderId)?.firstSeenAt ?? Infinity) >= lastingAfterMs;
 
-  /** The ledger knows which entry an exit waits for, and what has become of an order that was changed. */
+  /** The ledger knows which entry an exit waits for, what is none, and what has become of an order that was changed. */
   readonly #stampOrder = (order: OpenOrder): OpenOrder => {
     const { orders } = this.#options.git;
     const attachedTo = orders.pendingEntryOrderId(order.orderId);
     const replacedBy = orders.newestId(order.orderId);
-    return { ...order, ...(attachedTo !== undefined && { attachedTo }), ...(replacedBy !== order.orderId && { replacedBy }) };
+    return {
+      ...order,
+      ...(attachedTo !== undefined && { attachedTo }),
+      ...(orders.find(order.orderId)?.isExit === false && { opensPosition: true }),
+      ...(replacedBy !== order.orderId && { replacedBy }),
+    };
   };
 
   /** The account as a commit records it. `told` are orders that the broker has told for this commit: they aren't asked for again. */
