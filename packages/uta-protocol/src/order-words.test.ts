@@ -162,7 +162,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   [{ action: 'closePosition', contract: stop.contract }, 'Close all of AAPL (share, NASDAQ, USD) at the market'],
   [
     { action: 'closePosition', contract: stop.contract, quantity: new Decimal(2) },
-    'Buy back 2 AAPL (share, NASDAQ, USD) at the market, of 5 held',
+    'Buy back 2 AAPL (share, NASDAQ, USD) at the market, of 5 short',
     { position: { side: 'short', quantity: '5' } },
   ],
 ])('%j reads %s', ([operation, words, context]) => expect(operationSentence(operation, context)).toEqual(words));

@@ -208,7 +208,7 @@ async function tradesWithinDay(account: ReviewedAccount) {
     const price = trade.price && ` at ${priceIn(trade.contract, averagePrice(trade.price, formats))}`;
     return {
       timestamp: trade.timestamp,
-      text: `${tradeWords(trade, trade.quantity)}${price ?? ''}${trade.isByStop ? ', by a stop' : ''}.`,
+      text: `${tradeWords(trade, trade.quantity, formats)}${price ?? ''}${trade.isByStop ? ', by a stop' : ''}.`,
     };
   });
 }
