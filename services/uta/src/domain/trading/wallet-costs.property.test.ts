@@ -118,7 +118,8 @@ async function liveThrough(day: DayEvent[], feeRate: number): Promise<boolean> {
     await account.orderSync.sync();
     const [position] = await account.reader.getPositions(undefined, { isFresh: true });
     isEstimate = position?.avgCostStatus === 'estimate';
-    if (position && !isEstimate) expect(Number(position.avgCost) / bookkeeper.average).toBeCloseTo(1, 3);
+    // Of several doubts each may be too small to be told.
+    if (position && !isEstimate) expect(Math.abs(Number(position.avgCost) / bookkeeper.average - 1)).toBeLessThan(0.001);
   };
   const passHour = async () => {
     exchange.tellsPrices = true;

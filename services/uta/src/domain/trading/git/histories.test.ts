@@ -265,6 +265,12 @@ test.for<[string, Entry[][], { avgCost: string; qty: string; trades: string[] }]
   expect({ avgCost: cost?.avgCost.toFixed() ?? '-', qty: cost?.qty.toFixed() ?? '-', trades }).toEqual(expected);
 });
 
+test('what a limit order buys while its sale goes out is sold, not gone', () => {
+  const [placed, bought, sold] = commitsOf([[[buy(5), submitted('1')]], sync(filled('1', '5', '90')), [[sell(2), filled('2', '2', '95')]]]);
+  const ledger = ledgerOf([placed!, bought!, { ...sold!, resultsMeanwhile: 1 }]);
+  expect(ledger.costBasis({ nerithId: 'sim|AAPL' })).toMatchObject({ qty: new Decimal(3), avgCost: new Decimal(90), isEstimate: false });
+});
+
 test('buying back a short position is a purchase that leaves nothing held', () => {
   const commits = commitsOf([[[sell(2), filled('1', '2', '100')]], [[close, filled('2', '2', '90')]]], shortState);
   expect(ledgerOf(commits).tradeHistory()).toMatchObject([{ side: 'BUY', value: '180' }, { side: 'SELL' }]);

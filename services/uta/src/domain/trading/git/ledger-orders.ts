@@ -89,7 +89,10 @@ export class LedgerOrders {
   /** For each operation or result that names an order by its id alone, the order as it was before. */
   readonly #termsBefore = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   #resultCount = 0;
-  /** Where the result that is read belongs: others may have been recorded while its commit went out, and have sold what it had bought. */
+  /**
+   * Where the order that is read went out. It has ended by `#resultCount`: what others have recorded between the two may have sold what it bought, or
+   * have bought what it sold.
+   */
   #place = 0;
   /** Behind the last result of the newest commit. What was taken in it and waits did so until then. */
   #placeAtEnd = 0.5;
@@ -342,7 +345,7 @@ export class LedgerOrders {
     order.terms ??= operation;
     if (order !== known) this.#tell(order, result, commit);
     const filled = decimalIfSet(operation.order.filledQuantity);
-    if (filled?.gt(0)) this.fills.addFilled(order, filled, {}, commit, this.#place);
+    if (filled?.gt(0)) this.fills.addFilled(order, filled, {}, commit, this.#resultCount);
     this.#addExits(order, result, commit);
   }
 
@@ -414,7 +417,7 @@ export class LedgerOrders {
     if (filledQty || filledPrice) {
       order.told = order.told ? { ...order.told, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) } : result;
     }
-    const endedAt = order.endedAt ?? this.#place;
+    const endedAt = order.endedAt ?? this.#resultCount;
     if (result.success) this.fills.addResult(order, result, commit, endedAt);
     if (lacksPrice({ ...order.told, status })) this.unpricedOrders.add(order);
     else this.unpricedOrders.delete(order);
