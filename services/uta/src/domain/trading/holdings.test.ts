@@ -111,6 +111,22 @@ test('a coin that was sold for another one is there before the exchange lists it
   expect([before, after].map((list) => holdings.isListBehind(sol, list))).toEqual([true, false]);
 });
 
+test.for<[listed: number[], fill: number, left: number[]]>([
+  [[10], -10, []],
+  [[10], -4, [6]],
+  [[10], 4, [10]],
+  [[-10], 4, [-6]],
+  [[5, 5], -7, [3]],
+  [[5, -3], -1, [4, -3]],
+])('of the listed %j, a trade of %d leaves %j in a ledger that keeps the list', ([listed, fill, left]) => {
+  const holdings = new Holdings(manualClock());
+  const positions = listed.flatMap((size) => positionsOf(stock('AAPL'), size));
+  holdings.notePositions(positions);
+  holdings.noteSent('1', [], holdings.place);
+  holdings.noteOrder(fillOf(stock('AAPL'), fill, '1'));
+  expect(holdings.withoutSold(positions)).toEqual(left.flatMap((size) => positionsOf(stock('AAPL'), size)));
+});
+
 test('a sale beside which money is changed waits for no list of positions: none has the money', () => {
   const holdings = new Holdings(manualClock());
   holdings.noteCash({ cashByCurrency: { EUR: '5000' } });
