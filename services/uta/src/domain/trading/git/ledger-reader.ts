@@ -154,10 +154,11 @@ export class LedgerReader {
     return commitLog(commits, { ...options, orders: this.history.ledgerOrders });
   }
 
-  /** The commit of this hash, or the one that an order of this name was sent in. */
+  /** The commit of this hash, or the one that an order of this name was sent in. It warns of what is still so. */
   show(hashOrClientOrderId: string): GitCommit<WireOrder> | null {
     const isNamed = (operation: Operation<WireOrder>) => 'clientOrderId' in operation && operation.clientOrderId === hashOrClientOrderId;
-    return this.history.commits.find(({ hash, operations }) => hash === hashOrClientOrderId || operations.some(isNamed)) ?? null;
+    const commit = this.history.commits.find(({ hash, operations }) => hash === hashOrClientOrderId || operations.some(isNamed));
+    return commit ? this.history.lostStops.withWarningsNow(commit) : null;
   }
 
   /** What the broker did not take within a day, or since the last commit that was to go out, newest first. */
