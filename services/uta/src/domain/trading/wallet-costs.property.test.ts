@@ -118,8 +118,7 @@ async function liveThrough(day: DayEvent[], feeRate: number): Promise<boolean> {
     await account.orderSync.sync();
     const [position] = await account.reader.getPositions(undefined, { isFresh: true });
     isEstimate = position?.avgCostStatus === 'estimate';
-    // Of several doubts each may be too small to be told.
-    if (position && !isEstimate) expect(Math.abs(Number(position.avgCost) / bookkeeper.average - 1)).toBeLessThan(0.001);
+    if (position && !isEstimate) expect(Number(position.avgCost) / bookkeeper.average).toBeCloseTo(1, 3);
   };
   const passHour = async () => {
     exchange.tellsPrices = true;
