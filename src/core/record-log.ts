@@ -414,7 +414,8 @@ export class RecordLog<T extends object> {
   #tellLoss(): void {
     const { path, log } = this.#options;
     const { records, bytes } = this.#previousIndex;
-    const missing = Math.max(this.#damagedLines, records - this.#index.count(''));
+    // Counting reads much of the index, for which a start from a slow disk would wait longest: only one that was made anew can lack something.
+    const missing = Math.max(this.#damagedLines, records === 0 ? 0 : records - this.#index.count(''));
     if (!this.hasAllRecords || this.#hasToldLoss || (missing <= 0 && this.#indexedBytes() >= bytes)) return;
     this.#hasToldLoss = true;
     const what = missing > 0 ? `${missing} ${missing === 1 ? 'record is' : 'records are'}` : 'the latest changes of its records are';

@@ -151,6 +151,9 @@ export class ResumeRegistry {
       log,
       onProgress,
     });
+    // Counting finds most damage of an index, which is made anew then. The first question for a conversation is too late: it would seem lost.
+    records.count();
+    await records.catchUp();
     await importOlderList({ path, key: 'records', convert: storedIdentity, into: records, log, onProgress });
     return new ResumeRegistry(options, records);
   }
