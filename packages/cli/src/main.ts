@@ -198,6 +198,9 @@ async function startServer(values: Options, env: Env): Promise<void> {
     if (after.class !== 'running' || hasEnded) {
       const serverOutput = (await readFile(logPath)).subarray(begin).toString().trimEnd();
       const last = serverOutput.split('\n').slice(-shownLogLines).join('\n');
+      // A slow computer may need longer after an update. What was started goes on.
+      if (!hasEnded)
+        throw new LauncherError('ESTART', `Brivora is still starting in ${home}, after ${limitMs / 1000} s. It said last:\n${last}`);
       const former = await resolveActivationContext({ env }).then(provenLauncher, () => undefined);
       const sameOptions = [values.home && `--home ${shellQuote(home)}`, values.port && `--port ${port}`].filter(Boolean);
       const wayBack =

@@ -15,8 +15,11 @@ const SCRIPT = 'ui/src/main.tsx';
 /** Copied unchanged. */
 const PUBLIC = 'ui/public';
 
-/** Makes the interface unless it is there and no source has changed since. Without one, the system runs all the same. */
-export async function buildInterface(appHome: string): Promise<void> {
+/**
+ * Makes the interface unless it is there and no source has changed since; `onMake` is called first. Without one, the system runs all the
+ * same.
+ */
+export async function buildInterface(appHome: string, onMake?: () => void): Promise<void> {
   if (!existsSync(resolve(appHome, SCRIPT))) return; // a release brings it along
   const recordFile = join(cacheDirectory(appHome), 'interface.json');
   const target = resolve(appHome, 'ui/dist');
@@ -26,6 +29,7 @@ export async function buildInterface(appHome: string): Promise<void> {
   };
   try {
     if (await isBuilt()) return;
+    onMake?.();
     await withDirectoryLock(`${recordFile}.lock`, async () => {
       if (!(await isBuilt())) await bundleInterface(appHome, target, recordFile);
     });

@@ -1,9 +1,11 @@
 // The port of the owner's page. This process listens there from the moment that it has chosen it, and hands the listener to the runtime: no
 // other program can have it in between.
 import { once } from 'node:events';
-import { createServer, type Server } from 'node:net';
+import type { Server } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode, errorMessage } from '@corvask/base/error-code.ts';
+import { createServer } from '@corvask/base/node-http.ts';
+import { startingAnswer } from '@corvask/base/starting-answer.ts';
 import { hasListener, isPortFree } from './probe-port.ts';
 
 /** After an outgoing connection that used a port, the system lets nothing listen there for a minute. */
@@ -12,14 +14,21 @@ const RELEASE_MS = 65_000;
 export interface PagePortOptions {
   /** The address that the page is bound to. */
   host: string;
+  /** What the start is doing, for who opens the page before the runtime is there. */
+  step: () => string;
   log: (line: string) => void;
   /** Aborts when the start is given up. */
   signal?: AbortSignal | undefined;
 }
 
-/** Turns away whoever connects before the runtime is there. */
-export async function openListener(port: number, host: string): Promise<Server> {
-  const server = createServer((socket) => socket.destroy())
+type PageOptions = Pick<PagePortOptions, 'host' | 'step'>;
+
+/** Making new programs can take a slow computer a minute. A web server before this one would call it broken when nothing answered. */
+export async function openListener(port: number, { host, step }: PageOptions): Promise<Server> {
+  const server = createServer((request, response) => {
+    const { headers, body } = startingAnswer(request.url ?? '', { starting: step() });
+    response.writeHead(503, { ...headers, connection: 'close' }).end(body); // the next request may be for the runtime
+  })
     .listen({ port, host })
     .unref();
   await once(server, 'listening');
@@ -27,19 +36,19 @@ export async function openListener(port: number, host: string): Promise<Server> 
 }
 
 /** Undefined when another program has the port. */
-export async function listenForPage(port: number, host: string): Promise<Server | undefined> {
+export async function listenForPage(port: number, options: PageOptions): Promise<Server | undefined> {
   if (!(await isPortFree(port))) return undefined;
-  return openListener(port, host).catch((error: unknown) => {
+  return openListener(port, options).catch((error: unknown) => {
     if (errorCode(error) === 'EADDRINUSE') return undefined;
-    throw new Error(`The page can't be at port ${port} of the address ${host}: ${errorMessage(error)}`, { cause: error });
+    throw new Error(`The page can't be at port ${port} of the address ${options.host}: ${errorMessage(error)}`, { cause: error });
   });
 }
 
 /** The same, but an outgoing connection that has the port, or had it a moment ago, is waited for: the owner knows his page by it. */
-export async function awaitPagePort(port: number, { host, log, signal }: PagePortOptions): Promise<Server | undefined> {
+export async function awaitPagePort(port: number, { log, signal, ...options }: PagePortOptions): Promise<Server | undefined> {
   const deadline = performance.now() + RELEASE_MS;
   for (let isFirst = true; ; isFirst = false) {
-    const server = await listenForPage(port, host);
+    const server = await listenForPage(port, options);
     if (server !== undefined || performance.now() > deadline || (await hasListener(port))) return server;
     if (isFirst) log(`Port ${port} has just been used by an outgoing connection. Waiting up to a minute until it is free ...`);
     await delay(500, undefined, { signal });

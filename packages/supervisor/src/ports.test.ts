@@ -1,14 +1,17 @@
 import { connect, createServer, type AddressInfo } from 'node:net';
 import { once } from 'node:events';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
 import { resolveGuardianTradingMode } from '@corvask/guardian-runtime/trading-mode.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { parseEnabledEnv, selectPorts, webUrlOf } from './ports.ts';
 import { isPortFree } from './probe-port.ts';
 
+const quiet = { step: () => '', log: () => undefined };
+
 /** The ports of one start, whose page ends again. */
 async function select(home: string, env: Record<string, string> = {}) {
-  const { page, ...ports } = await selectPorts({ home, env, web: true, log: () => undefined });
+  const { page, ...ports } = await selectPorts({ home, env, web: true, ...quiet });
   page?.close();
   return ports;
 }
@@ -50,13 +53,23 @@ test('ports that nobody pinned differ from each other and follow the switch for 
 
 test('systems that start at the same moment get pages of their own, and nobody gets between', async () => {
   await using home = await tempHome();
-  const start = () => selectPorts({ home: home.root, env: {}, web: true, log: () => undefined });
+  const start = () => selectPorts({ home: home.root, env: {}, web: true, ...quiet });
   const systems = await Promise.all([start(), start(), start()]);
   expect(new Set(systems.map(({ webPort }) => webPort)).size).toBe(3);
   for (const { page, webPort } of systems) {
     await expect(select(home.root, { BRIVORA_WEB_PORT: String(webPort) })).rejects.toThrow('already in use');
     page?.close();
   }
+});
+
+test('whoever opens the page before there is a runtime reads what the start is doing', async () => {
+  await using home = await tempHome();
+  const options = { ...quiet, step: () => 'Making the programs' };
+  const { page, webPort } = await selectPorts({ home: home.root, env: {}, web: true, ...options });
+  const ask = (path: string) => callLoopback(`http://127.0.0.1:${webPort}${path}`);
+  expect(await ask('/chat')).toEqual({ status: 503, body: expect.stringContaining('Making the programs. This page opens by itself.') });
+  expect(await ask('/api/issues')).toEqual({ status: 503, body: { starting: 'Making the programs', error: 'Brivora is starting.' } });
+  page?.close();
 });
 
 test('of the ports that the owner has set, only the page’s has to be free', async () => {

@@ -45,7 +45,7 @@ export function selectPort(
 export interface SelectedPorts {
   /** Only when the runtime is reached over TCP. */
   webPort?: number;
-  /** Listens at the web port until the runtime does. */
+  /** Answers at the web port until the runtime does. */
   page?: Server;
   /** Only when MCP is on. */
   mcpPort?: number;
@@ -98,17 +98,18 @@ async function openPage(
   env: Env,
   options: Omit<PagePortOptions, 'host'>,
 ): Promise<Server> {
-  const host = bindHost(env);
-  let page = await awaitPagePort(value, { ...options, host });
+  const door = { ...options, host: bindHost(env) };
+  let page = await awaitPagePort(value, door);
   if (page === undefined && explicitOrigin !== undefined) {
     throw new Error(`[guardian] port ${value} (web, from ${explicitOrigin}) is already in use — free it or configure another port`);
   }
-  for (let port = value + 1; page === undefined && port <= value + 100; port += 1) page = await listenForPage(port, host);
-  return page ?? openListener(0, host); // the system gives one, should somebody have taken them all
+  for (let port = value + 1; page === undefined && port <= value + 100; port += 1) page = await listenForPage(port, door);
+  return page ?? openListener(0, door); // the system gives one, should somebody have taken them all
 }
 
 /** Takes the page's port again when the runtime, which had it, has died. */
 export async function reopenPage(ports: SelectedPorts, env: Env, options: Omit<PagePortOptions, 'host'>): Promise<void> {
+  ports.page?.close(); // it is still there when the runtime has died before its first answer
   delete ports.page;
   const page = ports.webPort && (await awaitPagePort(ports.webPort, { ...options, host: bindHost(env) }));
   if (page) ports.page = page; // else the runtime says that another program has taken the port

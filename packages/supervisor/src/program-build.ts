@@ -59,10 +59,10 @@ const DESKTOP_PACKAGES = ['electron', 'esbuild'];
 /** Beside `node_modules`, which an install makes anew under a running system. */
 export const cacheDirectory = (appHome: string): string => resolve(appHome, '.cache');
 
-/** Gives the file to start a server with. */
-export async function serverPrograms(appHome: string): Promise<(name: ServerName) => string> {
+/** Gives the file to start a server with. `onMake` is called when they have to be made first. */
+export async function serverPrograms(appHome: string, onMake?: () => void): Promise<(name: ServerName) => string> {
   if (existsSync(shippedProgram(appHome, 'nerith'))) return (name) => shippedProgram(appHome, name);
-  return buildPrograms(appHome, SERVER_SOURCES);
+  return buildPrograms(appHome, SERVER_SOURCES, {}, onMake);
 }
 
 /**
@@ -74,6 +74,7 @@ export async function buildPrograms<Name extends string>(
   appHome: string,
   entries: Record<Name, string>,
   pageScripts: Record<string, string> = {},
+  onMake?: () => void,
 ): Promise<(name: Name) => string> {
   const root = join(cacheDirectory(appHome), 'programs');
   const names = (Object.keys(entries) as Name[]).filter((name) => existsSync(resolve(appHome, entries[name])));
@@ -83,6 +84,7 @@ export async function buildPrograms<Name extends string>(
   try {
     const recordFile = join(root, `${digest(names.map((name) => entries[name]).join())}.json`);
     let set = await currentSet(appHome, recordFile);
+    if (set === undefined) onMake?.();
     // A system that starts at the same moment waits for these programs instead of building them too.
     set ??= await withDirectoryLock(`${recordFile}.lock`, async () => {
       const current = (await currentSet(appHome, recordFile)) ?? (await buildSet(appHome, builds, recordFile));

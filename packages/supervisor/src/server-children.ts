@@ -45,7 +45,6 @@ export function serverChildren({ programOf, shared, output, onRuntimeError, onRu
       detached: process.platform !== 'win32',
       windowsHide: true,
     });
-    page?.close(); // this process's own end
     const prefix = `${name.padEnd(9)} | `;
     const { stdout, stderr } = child;
     const onLine = name === 'nerith' && onRuntimeError;

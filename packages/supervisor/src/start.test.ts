@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { callLoopback } from '@corvask/base/loopback-client.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { freePorts } from '@corvask/testing/free-ports.ts';
 import { startProgram } from '@corvask/testing/program.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
@@ -20,10 +22,18 @@ test('whoever starts a checkout that still holds its own data is told, and a por
 test('the terminal shows sentences for the owner, and the log has what the supervisor notes', async () => {
   await using home = await tempHome();
   const [port] = await freePorts(1);
-  await using system = await startProgram(join(import.meta.dirname, 'start.ts'), {
+  const starting = startProgram(join(import.meta.dirname, 'start.ts'), {
     env: { HOME: home.root, BRIVORA_HOME: home.root, BRIVORA_WEB_PORT: String(port) },
     readyLine: 'Brivora is running',
   });
+  // From the first answer on there is always one: from the supervisor, and then from the runtime alone.
+  const ask = async () => (await callLoopback(`http://127.0.0.1:${port}/`)).status;
+  await eventually(ask);
+  const answers = new Set<number>();
+  while (!answers.has(200)) answers.add(await ask());
+  expect([...answers]).toEqual([503, 200]);
+  await using system = await starting;
+  expect(await Promise.all(Array.from({ length: 20 }, ask))).toEqual(Array(20).fill(200));
   system.child.kill('SIGINT');
   expect(await system.ended).toEqual([0, null]);
   expect(system.output()).toContain('Brivora is stopping');
