@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { basename } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Clock } from '@corvask/base/clock.ts';
+import { startEndingFirst } from '@corvask/base/memory-order.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { trackWork } from '#src/core/tracked-work.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';
@@ -43,10 +44,11 @@ export async function runAgentProcess(
   try {
     // In a process group of its own, so that its children are found after it has ended.
     const options = { cwd, env, detached: process.platform !== 'win32' };
-    child =
+    child = startEndingFirst(() =>
       input === undefined
         ? spawnChild(program, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] })
-        : spawnChild(program, args, { ...options, stdio: ['pipe', 'pipe', 'pipe'] });
+        : spawnChild(program, args, { ...options, stdio: ['pipe', 'pipe', 'pipe'] }),
+    );
   } catch (error) {
     throw launchError(program, cwd, error);
   }

@@ -2,6 +2,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process';
 import { CodedError } from '@corvask/base/error-code.ts';
 import { asRecord } from '@corvask/base/is-record.ts';
+import { startEndingFirst } from '@corvask/base/memory-order.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { terminateProcessTree } from '@corvask/base/process-tree.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
@@ -31,7 +32,8 @@ export async function queryAgent<T>(query: AgentQuery<T>): Promise<T> {
   const { cwd, env, timeoutMs = 30_000 } = query;
   const [command = '', ...args] = resolveLaunchCommand(query.argv, { env, cwd }).argv;
   // In a process group of its own, so that its children are found after it ended.
-  const child = spawnChild(command, args, { cwd, env, stdio: 'pipe', windowsHide: true, detached: process.platform !== 'win32' });
+  const options = { cwd, env, stdio: 'pipe', detached: process.platform !== 'win32' } as const;
+  const child = startEndingFirst(() => spawnChild(command, args, options));
   const failure = Promise.withResolvers<never>();
   const timer = setTimeout(() => failure.reject(new CodedError('timeout', 'no answer in time')), timeoutMs);
   child.on('error', failure.reject);

@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import type { IPty } from '@lydell/node-pty';
 import { errorCode } from '@corvask/base/error-code.ts';
+import { startEndingFirst } from '@corvask/base/memory-order.ts';
 import { pidExists } from '@corvask/base/process-identity.ts';
 import { spawnTerminal } from '@corvask/base/spawn-child.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';
@@ -57,7 +58,8 @@ export const ptyBackend: PtyBackend = {
     // Not before it is needed, so that a system without it does everything else.
     library ??= createRequire(import.meta.url)('@lydell/node-pty') as Library;
     const { spawn } = library;
-    const terminal = spawnTerminal(() => spawn(program, [...args], { ...options, name: 'xterm-256color', encoding: null }));
+    const all = { ...options, name: 'xterm-256color', encoding: null };
+    const terminal = spawnTerminal(() => startEndingFirst(() => spawn(program, [...args], all)));
     return new LibraryChild(terminal);
   },
 };

@@ -1,4 +1,5 @@
 import type { Writable } from 'node:stream';
+import { startEndingFirst } from '@corvask/base/memory-order.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { assertShellSafe, resolveLaunchCommand } from '../launch/launch-command.ts';
 import { sessionProcessStop } from '../sessions/process-stop.ts';
@@ -13,7 +14,8 @@ export function defaultSpawnProcess({ command, cwd, env }: Pick<WebSessionInput,
   if (!program) throw new Error('Web session command is empty');
   assertShellSafe(launch);
   // In a process group of its own, so that its children are found after it has ended.
-  const child = spawnChild(program, args, { cwd, env, stdio: 'pipe', detached: process.platform !== 'win32' });
+  const options = { cwd, env, stdio: 'pipe', detached: process.platform !== 'win32' } as const;
+  const child = startEndingFirst(() => spawnChild(program, args, options));
   const { pid } = child;
   if ((child.stdin as Writable | undefined) === undefined) {
     child.on('error', () => undefined); // comes later, and says the same
