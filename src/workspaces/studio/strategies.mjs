@@ -175,21 +175,20 @@ function courseOf(trades) {
 }
 
 /**
- * The beginnings and ends of trades in their order. What ends on a day makes room for what begins on it, and trades of one symbol that
- * begin and end on the same day follow each other.
+ * The beginnings and ends of trades in their order. What ends on a day makes room for what begins on it. Trades of one symbol that begin and end
+ * on the same day follow each other, and so does the one after them that is kept.
  */
 function stepsOf(trades) {
   const turns = new Map();
   const steps = trades.flatMap((trade) => {
     const { opened, closed = 'now', symbol } = trade;
-    const stepsIn = (begin, end) => [
-      { trade, day: opened, turn: begin },
-      { trade, day: closed, turn: end, isEnd: true },
+    const isDayTrade = closed === opened;
+    const turn = turns.get(`${opened} ${symbol}`) ?? 1;
+    if (isDayTrade) turns.set(`${opened} ${symbol}`, turn + 2);
+    return [
+      { trade, day: opened, turn },
+      { trade, day: closed, turn: isDayTrade ? turn + 1 : 0, isEnd: true },
     ];
-    if (closed !== opened) return stepsIn(1, 0);
-    const turn = (turns.get(`${opened} ${symbol}`) ?? 0) + 2;
-    turns.set(`${opened} ${symbol}`, turn);
-    return stepsIn(turn - 1, turn);
   });
   return steps.toSorted((a, b) => dayOrder(a.day, b.day) || a.turn - b.turn);
 }

@@ -136,6 +136,12 @@ test.for<[what: string, trades: string[], atOnce: number, gain: number]>([
     1,
     21,
   ],
+  [
+    'so does the one after them that is kept',
+    ['02-02,1,A,long,100,paper,2026-02-02,110', '02-02,1,A,long,110,paper,2026-02-02,121', '02-02,1,A,long,121,paper,,121'],
+    1,
+    21,
+  ],
   ['those of two symbols share the money', ['02-02,1,A,long,100,test,2026-02-02,110', '02-02,1,B,long,100,test,2026-02-02,110'], 2, 10],
   ['what waits for its purchase takes none', ['02-02,1,A,long,100,paper,,110', '02-09,1,B,long,,paper,,'], 1, 10],
   // 50 of 100 are lost with B, and nothing is left for C beside the 50 in A.
