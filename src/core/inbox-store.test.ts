@@ -172,9 +172,9 @@ test('listeners hear of what is in the file, and one that fails hides nothing', 
   expect(heard).toEqual([`+${id}`, `-${id}`]);
 });
 
-test.for(['"', '”', '„', '‟', '〞', '＂', '″', '&rdquo;', '&#8221;', '&#x201D;'])(
+test.for(['"', '”', '„', '‟', '〞', '＂', '″', '〃', "''", '’’', `'"`, '&rdquo;', '&#8221;', '&#x201D;'])(
   'an agent ends no quotation of a report by %s',
   (mark) => {
-    expect(withoutMarkdown(quoted(`Gold${mark} is bought`))).toMatch(/^“Gold(?!&)[^"“-‟〝-〟＂″]+ is bought”$/);
+    expect(withoutMarkdown(quoted(`Gold${mark} is bought`))).toMatch(/^“Gold['; ](?!['’])[^&"“-‟〝-〟＂″〃]*is bought”$/);
   },
 );
