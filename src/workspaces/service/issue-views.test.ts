@@ -48,6 +48,7 @@ test('the board shows the Issues of all workspaces, and whether their schedules 
     'desk/.nerith/issues/half.md': '---',
     'desk/.nerith/issues/other.md': issue(`title: Other\nagent: pi\n${every4h}`),
     'desk/.nerith/issues/plain.md': issue('title: " Plain "'),
+    'desk/.nerith/issues/typo.md': issue(`title: Typo\nagent: claude-code\n${every4h}`), // which claude does
     'desk/.nerith/issues/week.md': issue(`title: Week\n${every4h}`),
     'desk/.nerith/settings.json': 'no settings', // the agent of its Issues is unknown then
     'lab/.nerith/issues/plain.md': issue(`title: plain\nassignee: "@resume-gone"\n${every4h}`),
@@ -59,6 +60,7 @@ test('the board shows the Issues of all workspaces, and whether their schedules 
   expect(rows).toEqual([
     ['desk', 'other', 'blocked', undefined],
     ['desk', 'plain', undefined, true],
+    ['desk', 'typo', 'due', undefined],
     ['desk', 'week', 'due', undefined],
     ['lab', 'plain', 'blocked', true],
   ]);

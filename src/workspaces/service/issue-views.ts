@@ -62,7 +62,7 @@ export interface IssueViewOptions {
   resumeRegistry: Pick<ResumeRegistry, 'get'>;
   headlessTasks: Pick<HeadlessTaskRegistry, 'get' | 'list' | 'pageOf'>;
   markers: Pick<ScheduleMarkerStore, 'marks' | 'momentOf' | 'issuesOf'>;
-  adapters: Pick<AdapterRegistry, 'get'>;
+  adapters: Pick<AdapterRegistry, 'get' | 'resolve'>;
   detection: Pick<AgentDetection, 'detectAgents'>;
   launch: Pick<AgentLaunch, 'resolveHeadlessDefaultAgentId'>;
   claims: Pick<ResumeClaims, 'isInUse'>;
@@ -140,7 +140,7 @@ export function createIssueViews(options: IssueViewOptions) {
       sessionBlock: blocks.find(({ kind }) => kind !== 'user-cooldown')?.reason, // a cooldown ends without the owner
       runtime: issueAutomationRuntime({
         sessionAgent: owner?.agent,
-        issueAgent: issue.agent,
+        issueAgent: issue.agent && adapters.resolve(issue.agent).id, // a program that Brivora doesn't know is none that is missing
         defaultAgent: moment.defaultAgent,
         availability: moment.agents,
         displayNameFor: (agent) => adapters.get(agent)?.displayName,
