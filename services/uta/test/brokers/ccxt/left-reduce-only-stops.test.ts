@@ -22,9 +22,10 @@ const stopElsewhere = (algoId: string, side: 'buy' | 'sell', price: string, redu
 });
 
 test.for([
-  ['long', 'BUY', 'SELL', '80'],
-  ['short', 'SELL', 'BUY', '120'],
-] as const)('the owner is told of the stop that waits on once he has closed his %s position', async ([, action, ending, price]) => {
+  ['long', 'ends with it', 'BUY', 'SELL', '80'],
+  ['short', 'ends with it', 'SELL', 'BUY', '120'],
+  ['long', 'is told to the owner once he has closed that at the exchange', 'BUY', 'SELL', '80'],
+] as const)('the stop of a %s position that was placed at the exchange %s', async ([, end, action, ending, price]) => {
   await using opened = await openAtOkx();
   const { account, push, okx, clock } = opened;
   const order = { nerithId: 'okx|SOL/USDT:USDT', action, orderType: 'MKT', totalQuantity: '2' } as const;
@@ -42,18 +43,20 @@ test.for([
   await passTime();
   expect(account.git.status().refused).toBeUndefined();
 
-  const [position] = await account.reader.getPositions();
-  const cancelFirst = await readOrdersInTheWay(account, position!.contract);
-  const out = await closeAtOnce(account, 'Out', { nerithId: order.nerithId, cancelFirst }, Infinity);
-  expect(out).toMatchObject({ ok: true, result: { rejected: [] } });
+  const isClosedHere = end === 'ends with it';
+  if (isClosedHere) {
+    const [position] = await account.reader.getPositions();
+    const cancelFirst = await readOrdersInTheWay(account, position!.contract);
+    const out = await closeAtOnce(account, 'Out', { nerithId: order.nerithId, cancelFirst }, Infinity);
+    expect(out).toMatchObject({ ok: true, result: { rejected: [] } });
+  } else okx.positions.clear();
   await passTime();
   const told = account.git.status().refused?.flatMap(({ outcomes }) => outcomes);
 
   account.stagePlaceOrder(order);
   await push();
   okx.setPrice('SOL-USDT-SWAP', price);
-  const isNextPositionGone = okx.positions.size === 0;
-  expect([isNextPositionGone, told]).toEqual([true, ['stopTooLarge']]);
+  expect([okx.positions.size, told?.includes('stopTooLarge')]).toEqual(isClosedHere ? [1, undefined] : [0, true]);
 });
 
 test('the owner is told of one of two stops of a position that his exchange ends', async () => {
