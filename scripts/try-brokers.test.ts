@@ -17,16 +17,26 @@ const run = (env: Record<string, string | undefined>) =>
   promisify(execFile)(process.execPath, [script], { env }).catch((error: { code: number; stdout: string }) => error);
 
 test.for([
-  ['a demo account sees an order to its end', true, undefined, 'ok     okx', ['canceled', 'filled', 'filled']],
-  ['a live key is refused', false, 1, 'FAILED okx: The exchange refuses the key', []],
+  [
+    'a demo account sees an order for coins to its end, and what is remembered of perpetuals',
+    true,
+    undefined,
+    /ok {5}okx\n[^]*only reduces: true\n.*once all is sold: Cancelled\n.*half was sold before: nothing\nok {5}okx/,
+    'canceled filled filled canceled filled filled filled filled filled filled filled',
+  ],
+  ['a live key is refused', false, 1, /FAILED okx: The exchange refuses the key/, ''],
 ] as const)('%s', async ([, demo, code, line, states]) => {
   const okx = okxExchange({ demo });
-  await using world = await outsideWorld(okx.answer);
+  await using world = await outsideWorld(async (request) => {
+    const answer = await okx.answer(request);
+    if (request.url.pathname.endsWith('amend-algos')) okx.setPrice('BTC-USDT-SWAP', 49_000); // the price comes to the stop
+    return answer;
+  });
   const env = { PATH: process.env['PATH'], ...world.env, ...keys };
   const ended = await run(env);
-  expect(ended.stdout).toContain(line);
+  expect(ended.stdout).toMatch(line);
   expect('code' in ended ? ended.code : undefined).toBe(code);
-  expect(okx.orders.map(({ state }) => state)).toEqual(states);
+  expect(okx.orders.map(({ state }) => state).join(' ')).toBe(states);
 });
 
 test.for([

@@ -16,7 +16,7 @@ import { createBroker } from '#uta/domain/trading/brokers/create-broker.ts';
 import { brokerEngineLoader } from '#uta/domain/trading/brokers/engine-loader.ts';
 import { connectToExchange, exchangeAccounts, printAccount, printAnswers, type Questions } from './try-balances.ts';
 import { tryPriceUnits } from './try-price-units.ts';
-import { tryRememberedAtAlpaca, tryRememberedAtGateway } from './try-remembered.ts';
+import { tryRememberedAtAlpaca, tryRememberedAtBitget, tryRememberedAtGateway, tryRememberedAtOkx } from './try-remembered.ts';
 
 interface Trial {
   preset: string;
@@ -57,6 +57,12 @@ const exchangeTrial = (exchange: string, keys: Record<string, string>) => ({
   keepsOrders: true as const,
 });
 
+const okx = {
+  preset: 'okx',
+  demo: { mode: 'demo' },
+  keys: { apiKey: 'OKX_DEMO_KEY', secret: 'OKX_DEMO_SECRET', password: 'OKX_DEMO_PASSPHRASE' },
+};
+
 const bitget = {
   preset: 'bitget',
   demo: { mode: 'demo' },
@@ -64,13 +70,8 @@ const bitget = {
 };
 
 const trials: Trial[] = [
-  {
-    preset: 'okx',
-    demo: { mode: 'demo' },
-    keys: { apiKey: 'OKX_DEMO_KEY', secret: 'OKX_DEMO_SECRET', password: 'OKX_DEMO_PASSPHRASE' },
-    instrument: 'BTC/USDT',
-    questionsWithStop: {},
-  },
+  { ...okx, instrument: 'BTC/USDT', questionsWithStop: {} },
+  { ...okx, instrument: 'BTC/USDT:USDT', tryRemembered: tryRememberedAtOkx },
   {
     preset: 'bybit',
     demo: { mode: 'demo' },
@@ -84,7 +85,7 @@ const trials: Trial[] = [
     },
   },
   { ...bitget, instrument: 'BTC/USDT', buysForMoney: true },
-  { ...bitget, instrument: 'BTC/USDT:USDT', addsToPosition: true },
+  { ...bitget, instrument: 'BTC/USDT:USDT', addsToPosition: true, tryRemembered: tryRememberedAtBitget },
   { ...exchangeTrial('binance', { apiKey: 'BINANCE_DEMO_KEY', secret: 'BINANCE_DEMO_SECRET' }), buysForMoney: true },
   { ...exchangeTrial('gate', { apiKey: 'GATE_TESTNET_KEY', secret: 'GATE_TESTNET_SECRET' }), buysForMoney: true },
   { ...exchangeTrial('gemini', { apiKey: 'GEMINI_SANDBOX_KEY', secret: 'GEMINI_SANDBOX_SECRET' }), instrument: 'BTC/USD' },
@@ -214,7 +215,7 @@ async function tryBroker(trial: Trial): Promise<void> {
     accepted('closed', await broker.closePosition(contract));
     if ((await left()).length > 0) throw new Error(`Orders are left: ${(await left()).join(', ')}`);
     if (trial.hasPriceUnits) await tryPriceUnits(broker);
-    await trial.tryRemembered?.({ broker, contract, priceAt }, engineConfigOf(trial));
+    await trial.tryRemembered?.({ broker, contract, priceAt, totalQuantity }, engineConfigOf(trial));
   } finally {
     await broker.close();
   }
