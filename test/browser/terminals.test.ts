@@ -23,8 +23,9 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
   const written = (name: string) => expect.poll(() => readFile(path(name), 'utf8').catch(() => undefined));
 
   beforeAll(async () => {
-    programs = await tempHome({ claude: '#!/bin/sh\nexec cat\n' });
-    await chmod(programs.path('claude'), 0o755);
+    const program = '#!/bin/sh\nexec cat\n';
+    programs = await tempHome({ claude: program, codex: program });
+    for (const name of ['claude', 'codex']) await chmod(programs.path(name), 0o755);
     const env = {
       PATH: [programs.root, process.env['PATH']].join(delimiter),
       WEB_TERMINAL_REPLAY_BYTES: String(8 << 20), // enough for a line that is away for long, as it is on a busy machine
@@ -101,6 +102,18 @@ describe.skipIf(!hasBrowser)('the terminals of Sessions', () => {
     await pictured(page, 'sessions');
     expect(await faultsOf(page)).toEqual([]);
     expect(owner.problems).toEqual([]);
+  });
+
+  browserTest('whoever asks two agent programs the same can tell the conversations apart', async () => {
+    const chat = { prompt: 'Is gold dear?', surface: 'terminal', targetWsId: '' };
+    for (const agent of ['claude', 'codex']) await owner.system.post('/api/workspaces/quick-chat', { ...chat, agent });
+    const page = await owner.open('/chat');
+    await page.getByRole('link', { name: 'Claude Code: Is gold dear?' }).waitFor();
+    await page.getByRole('button', { name: 'Find' }).click();
+    await page.getByLabel('What to find').fill('gold');
+    await page.getByRole('dialog').getByRole('link', { name: 'Codex: Is gold dear?' }).click();
+    await page.getByRole('heading', { name: 'Is gold dear?', exact: true }).waitFor();
+    await pictured(page, 'same-question');
   });
 
   browserTest('a background turn that wants an agent waits while its owner types; paused, the agent gets another model', async () => {

@@ -2,7 +2,7 @@ import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { queryClient } from './api.ts';
 import { askToConfirm } from './dialog.tsx';
 import { quotedText } from './format.ts';
-import { readGroups, sessionTitle } from './sessions/session-queries.ts';
+import { readAgentNames, readGroups, titlesAmong } from './sessions/session-queries.ts';
 import { readPending } from './trading-queries.ts';
 
 /**
@@ -15,8 +15,13 @@ export async function confirmEndOfLocalWork(title: string, yes: string): Promise
     isKnown = false;
     return [];
   };
-  const [groups, commits] = await Promise.all([readGroups().catch(noteUnknown), readPending().catch(noteUnknown)]);
+  const [groups, commits, nameOf] = await Promise.all([
+    readGroups().catch(noteUnknown),
+    readPending().catch(noteUnknown),
+    readAgentNames().catch(() => String),
+  ]);
   const running = groups.flatMap(({ sessions }) => sessions).filter(({ state }) => state === 'running');
+  const titleOf = titlesAmong(running, nameOf);
   const isSending = queryClient.isMutating() > 1; // beside the click itself
   if (running.length === 0 && commits.length === 0 && !isSending && isKnown) return true;
   const text = (
@@ -31,7 +36,7 @@ export async function confirmEndOfLocalWork(title: string, yes: string): Promise
           </li>
         ))}
         {running.map((session) => (
-          <li key={session.id}>{quoted(sessionTitle(session))} is stopped.</li>
+          <li key={session.id}>{quoted(titleOf(session))} is stopped.</li>
         ))}
       </ul>
     </>

@@ -7,7 +7,7 @@ import { Problem } from '../answer.tsx';
 import { Field } from '../fields.tsx';
 import { formHandler } from '../form-handler.ts';
 import { enteredText } from '../schema-fields.tsx';
-import { sessionTitle, type Session } from '../sessions/session-queries.ts';
+import type { Session } from '../sessions/session-queries.ts';
 import { callConversation } from './conversation-queries.ts';
 import { StructuredValue } from './structured-value.tsx';
 
@@ -25,17 +25,17 @@ export const requestTitle = ({ kind, title }: Pick<WebSessionRequest, 'kind' | '
 interface AgentRequestProps {
   session: Session;
   request: WebSessionRequest;
-  /** Names the Session and leads to it, where it is not on the page. */
-  isElsewhere?: boolean;
+  /** The title of the Session, where it is not on the page. */
+  elsewhere?: string;
 }
 
 /** Something that an agent may do only with the owner's word, or wants to know from him. */
-export function AgentRequest({ session, request, isElsewhere = false }: AgentRequestProps): JSX.Element {
+export function AgentRequest({ session, request, elsewhere }: AgentRequestProps): JSX.Element {
   const { id: requestId, description, tool, options, allowText = false, secret = false } = request;
   const answer = useAction(
     (response: { optionId: string; text?: string }) => callConversation(session, 'respond', { requestId, ...response }),
     ['conversation'],
-    () => isElsewhere && document.getElementById('content')?.focus(), // the button that was pressed goes
+    () => elsewhere !== undefined && document.getElementById('content')?.focus(), // the button that was pressed goes
   );
   const main = options.find(({ tone }) => tone === 'allow');
   const inOrder = main ? [...options.filter((option) => option !== main), main] : options; // it stands last on every card
@@ -44,7 +44,7 @@ export function AgentRequest({ session, request, isElsewhere = false }: AgentReq
     <article class="card waits" aria-labelledby={id}>
       <header>
         <h2 id={id}>{requestTitle(request)}</h2>
-        {isElsewhere && <a href={`/chat/${session.id}`}>{sessionTitle(session)}</a>}
+        {elsewhere !== undefined && <a href={`/chat/${session.id}`}>{elsewhere}</a>}
       </header>
       <p class="words">{description}</p>
       {tool && <StructuredValue value={tool.input} />}

@@ -5,7 +5,7 @@ import type { WebSessionSnapshot } from '../../../src/workspaces/web-session/web
 import { ApiError, every, get, post, queryClient, SOON } from '../api.ts';
 import type { IssueRun } from '../issues/issue-queries.ts';
 import { floorKey } from '../office/floor-queries.ts';
-import { sessionPath, sessionQuery, type Session } from '../sessions/session-queries.ts';
+import { sessionPath, sessionQuery, titlesAmong, useAgentNames, type Session } from '../sessions/session-queries.ts';
 import { useGet } from '../use-get.ts';
 
 interface ConversationState {
@@ -91,6 +91,8 @@ export async function callConversation(
 
 interface RequestToOwner {
   session: Session;
+  /** Of its conversation. */
+  title: string;
   request: WebSessionRequest;
 }
 
@@ -118,11 +120,16 @@ export function useAgentRequests(): RequestToOwner[] | undefined {
     queries: [...new Set(data?.requests.map(({ recordId }) => recordId))].map((id) => sessionQuery(id)),
     combine: (answers) => answers.flatMap((answer) => answer.data?.session ?? (answer.isError ? [] : undefined)),
   });
+  const nameOf = useAgentNames();
   if (data === undefined || sessions.includes(undefined)) return undefined;
+  const titleOf = titlesAmong(
+    sessions.filter((session) => session !== undefined),
+    nameOf,
+  );
   return data.requests
     .flatMap(({ recordId, request }) => {
       const session = sessions.find((one) => one?.id === recordId);
-      return session === undefined ? [] : { session, request };
+      return session === undefined ? [] : { session, title: titleOf(session), request };
     })
     .toSorted((a, b) => a.request.createdAt - b.request.createdAt);
 }

@@ -5,7 +5,6 @@ import { useFollowUps } from '../inbox/follow-ups.ts';
 import { moment, quotedText } from '../format.ts';
 import { allIssues, useIssues } from '../issues/issue-queries.ts';
 import { reportHref } from '../report-title.ts';
-import { sessionTitle } from '../sessions/session-queries.ts';
 import { takeoverWords } from '../sessions/takeover-queries.ts';
 import { assignedLine, issueSubject, reportLine, type WaitingLine } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
@@ -45,11 +44,11 @@ export function useDuties() {
       about: `An order for ${account.label}`,
       href: '/orders',
     })),
-    ...questions.map(({ session, request }) => ({
+    ...questions.map(({ session, title, request }) => ({
       id: `question ${session.id} ${request.id}`,
       icon: 'unknown' as const,
       title: request.title,
-      about: `Asked in ${quoted(sessionTitle(session))}`,
+      about: `Asked in ${quoted(title)}`,
       href: `/chat/${session.id}`,
     })),
     ...takeovers.map((request) => ({

@@ -1,7 +1,7 @@
 import { moment } from '../format.ts';
 import { issueHref, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { bubbleWords, moodWords, useOfficeFloor, type Worker } from '../office/floor-queries.ts';
-import { useAgentNames } from '../sessions/session-queries.ts';
+import { sessionTitle, useAgentNames } from '../sessions/session-queries.ts';
 import { Line, Lines } from '../line.tsx';
 
 const isBusy = ({ mood }: Worker) => mood === 'working' || mood === 'talking';
@@ -17,7 +17,7 @@ export function AtWork({ next }: { next: IssueWithWorkspace | undefined }) {
         <Line
           key={worker.resumeId}
           mark={<i class="dot busy" />}
-          title={worker.displayName ?? worker.title ?? worker.name}
+          title={sessionTitle(worker)}
           href={worker.sessionRecordId && `/chat/${worker.sessionRecordId}`}
           about={`${nameOf(worker.agent)} · ${(worker.mood === 'working' && bubbleWords(worker.bubble)) || moodWords[worker.mood]}`}
         />

@@ -20,7 +20,6 @@ import { NewestReport, useNewestReport } from '../overview/newest-report.tsx';
 import { NewReports } from '../overview/new-reports.tsx';
 import { SinceYesterday } from '../overview/since-yesterday.tsx';
 import { WorthCard } from '../overview/worth-card.tsx';
-import { sessionTitle } from '../sessions/session-queries.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { takeoverWords } from '../sessions/takeover-queries.ts';
 import { Reconnect } from '../trading/reconnect.tsx';
@@ -132,16 +131,16 @@ function WaitingList({ waiting, isCalm }: WaitingListProps) {
       {hasRealOrder && wrong}
       {questions.length + takeovers.length + assigned.length > 0 && (
         <Lines title="What needs you">
-          {questions.map(({ session, request }, index) => (
+          {questions.map(({ session, title, request }, index) => (
             <DecisionLine
               key={`${session.id} ${request.id}`}
               isOpen={commits?.length === 0 && index === 0}
               icon="unknown"
               title={requestTitle(request)}
-              about={`Asked in ${quoted(sessionTitle(session))}`}
+              about={`Asked in ${quoted(title)}`}
               button="Answer"
             >
-              <AgentRequest session={session} request={request} isElsewhere />
+              <AgentRequest session={session} request={request} elsewhere={title} />
             </DecisionLine>
           ))}
           {takeovers.map((request) => (

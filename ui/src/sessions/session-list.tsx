@@ -1,5 +1,5 @@
 import { useRef } from 'preact/hooks';
-import { newChatHref, readSessions, sessionTitle, type Session, type SessionGroup } from './session-queries.ts';
+import { newChatHref, readSessions, titlesAmong, useAgentNames, type Session, type SessionGroup } from './session-queries.ts';
 import { ButtonLink } from '../button.tsx';
 import { workspaceName } from '../workspaces/workspace-queries.ts';
 import { shortTime } from '../format.ts';
@@ -50,6 +50,7 @@ function Group({ group, openId, path }: GroupProps) {
     queryKey: ['sessions', id],
     more: 'Earlier ones',
   });
+  const titleOf = titlesAmong(all, useAgentNames());
   const newestFirst = all.toSorted((a, b) => Date.parse(b.lastActiveAt) - Date.parse(a.lastActiveAt));
   const background = newestFirst.filter(isBackground);
   const rows = (list: Session[]) => (
@@ -62,7 +63,7 @@ function Group({ group, openId, path }: GroupProps) {
               role="img"
               aria-label={session.atWork ? 'at work' : session.state === 'running' ? 'open' : 'at rest'}
             />
-            <span class="clip">{sessionTitle(session)}</span>
+            <span class="clip">{titleOf(session)}</span>
             {session.state !== 'running' && <span class="small quiet">{shortTime(Date.parse(session.lastActiveAt))}</span>}
           </a>
         </li>

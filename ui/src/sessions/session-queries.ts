@@ -1,7 +1,7 @@
 import { queryOptions, useQuery } from '@tanstack/preact-query';
 import type { publicAgent } from '../../../src/webui/routes/agents.ts';
 import type { PublicSession } from '../../../src/workspaces/sessions/public-session.ts';
-import { every, get, SOON } from '../api.ts';
+import { every, get, queryClient, SOON } from '../api.ts';
 import { getPart, type ListPart } from '../long-list.tsx';
 import { useGet } from '../use-get.ts';
 import type { Workspace } from '../workspaces/workspace-queries.ts';
@@ -42,18 +42,24 @@ export const sessionQuery = (id: string) =>
 /** An agent program, or a utility such as the shell. */
 export type Agent = ReturnType<typeof publicAgent>;
 
-const readAgents = () => get<{ agents: Agent[] }>('/workspaces/agents');
-export const useAgents = () => useQuery({ queryKey: ['agents'], queryFn: readAgents, select: ({ agents }) => agents });
+const agentsQuery = { queryKey: ['agents'], queryFn: () => get<{ agents: Agent[] }>('/workspaces/agents') };
+export const useAgents = () => useQuery({ ...agentsQuery, select: ({ agents }) => agents });
 
 /** Whether a Session is shown as a chat, as also what ran in the background is where its agent can chat. */
 export const isChat = ({ surface, agent }: Session, agents: readonly Agent[] | undefined): boolean =>
   surface === 'webpi' || (surface === 'headless' && agents?.find(({ id }) => id === agent)?.capabilities.web !== undefined);
 
-/** What people call an agent program. Asked once: which of them are installed changes more often. */
-export function useAgentNames(): (id: string) => string {
-  const { data } = useQuery({ queryKey: ['agents'], queryFn: readAgents, refetchInterval: false });
-  return (id) => data?.agents.find((agent) => agent.id === id)?.displayName ?? id;
-}
+/** What people call an agent program. */
+type AgentNames = (id: string) => string;
+
+const namesOf =
+  (data: { agents: Agent[] } | undefined): AgentNames =>
+  (id) =>
+    data?.agents.find((agent) => agent.id === id)?.displayName ?? id;
+
+/** Asked once: which of them are installed changes more often. */
+export const useAgentNames = (): AgentNames => namesOf(useQuery({ ...agentsQuery, refetchInterval: false }).data);
+export const readAgentNames = async (): Promise<AgentNames> => namesOf(await queryClient.ensureQueryData(agentsQuery));
 
 export const agentOption = ({
   id,
@@ -66,7 +72,23 @@ export const agentOption = ({
 
 export const sessionPath = ({ wsId, id }: Pick<Session, 'wsId' | 'id'>): string => `/workspaces/${wsId}/sessions/${id}`;
 
-export const sessionTitle = ({ displayName, title, name }: Session): string => displayName ?? title ?? name;
+interface Titled {
+  agent: string;
+  name: string;
+  title?: string | null;
+  displayName?: string;
+}
+
+export const sessionTitle = ({ displayName, title, name }: Titled): string => displayName ?? title ?? name;
+
+/** How a list calls its conversations: where different agent programs were asked the same, with the program. */
+export function titlesAmong<T extends Titled>(sessions: readonly T[], nameOf: AgentNames): (session: T) => string {
+  const byTitle = Map.groupBy(sessions, sessionTitle);
+  return (session) => {
+    const title = sessionTitle(session);
+    return byTitle.get(title)?.some(({ agent }) => agent !== session.agent) ? `${nameOf(session.agent)}: ${title}` : title;
+  };
+}
 
 /** Whether a Session can go on, and whether it is gone for good. Undefined until that is known. */
 export const useResumability = (resumeId: string | undefined) =>
