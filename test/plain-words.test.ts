@@ -127,6 +127,8 @@ test.each([
   ['Cannot connect to API: ECONNREFUSED: Unable to connect. Is the computer able to access the url?', 'No answer came. Are you connected'],
   ['Connection error.: connect ECONNREFUSED 127.0.0.1:34691', 'No answer came. Are you connected'],
   ['unexpected status 401 Unauthorized: OAuth token has expired., url: https://a.example/v1/responses', 'The agent is not logged in.'],
+  ['OAuth token revoked · Please run /login', 'The agent is not logged in.'],
+  ['Grok requires authentication before it can open a Web session: auth required', 'The agent is not logged in.'],
   ['unexpected status 529 <unknown status code>: Overloaded, url: https://a.example/v1/responses', 'The agent’s AI provider is too busy.'],
   ['503: {"type":"overloaded_error","message":"Overloaded"}', 'The agent’s AI provider is too busy.'],
   ['usage_limit_reached: The usage limit has been reached', 'Your plan with the AI vendor is used up for now.'],

@@ -225,7 +225,8 @@ const phrases: [pattern: RegExp, words: string][] = [
 
   // Keys and logins
   [/^Invalid token$/, 'This is not the code. Copy all of it, without blanks.'],
-  [/^(?:Not logged in|Invalid API key)\b.{0,100}$/i, logIn],
+  [/^(?:Not logged in|Invalid API key|No API key found|.{0,200}\bPlease run \/login)\b.{0,100}$/is, logIn],
+  [/^.{0,40} requires authentication before it can open a Web session: .*$/s, logIn],
   [
     /^The Slack app lacks the scope ([\w:.,]+)$/,
     'Your Slack app lacks the scope $1. Add it there, under “OAuth & Permissions”, and install the app in your workspace again.',
@@ -503,6 +504,9 @@ export function plainWords(text: string, here: RemediesHere = {}): string | unde
 
 /** The same for texts that mean the same, whatever numbers and names stand in them. Undefined where there are no words of ours. */
 export const meaningOf = (text: string): string | undefined => phraseFor(text).words;
+
+/** Whether an agent program tells that it has no login, or none that is valid any more. */
+export const isMissingLogin = (text: string): boolean => meaningOf(text) === logIn;
 
 /** What keeps agents from working for a while, and ends without them. */
 const providerTroubles: readonly (string | undefined)[] = [logIn, tooBusy, noAnswer, usedUpForNow, usedUpUntil, noCredit, badKey];

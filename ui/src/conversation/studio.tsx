@@ -3,6 +3,7 @@ import type { HarnessSurfaceSnapshot } from '../../../src/workspaces/harness/har
 import { Action } from '../action.tsx';
 import { Answer } from '../answer.tsx';
 import { every, LATER, post } from '../api.ts';
+import { isOnThisComputer } from '../on-this-computer.ts';
 import { readableName } from '../readable-name.ts';
 import { useGet } from '../use-get.ts';
 
@@ -14,9 +15,6 @@ interface Studio {
 
 const STARTING_MS = 1000;
 
-/** Names below ".localhost" lead every browser to its own computer. */
-const isOnThisComputer = (): boolean => 'brivora' in window || /^(localhost|127(\.\d+){3}|\[::1\])$|\.localhost$/.test(location.hostname);
-
 /** Safari does not resolve names below ".localhost". */
 const isSafari = (): boolean => /^((?!chrome|chromium|android).)*safari/i.test(navigator.userAgent);
 
@@ -26,7 +24,7 @@ export function StudioFrame({ workspaceId, capability = 'studio' }: { workspaceI
   const name = readableName(capability);
   const studio = useGet<Studio>(['studio', workspaceId, capability], path, {
     refetchInterval: (query: Query<Studio>) => every(query.state.data?.surface.phase === 'starting' ? STARTING_MS : LATER)(query),
-    enabled: isOnThisComputer(),
+    enabled: isOnThisComputer(), // names below ".localhost" lead every browser to its own computer
   });
   const verb = (operation: string, label: string) => (
     <Action key={operation} run={() => post(`${path}/${operation}`)} refresh={['studio']}>
