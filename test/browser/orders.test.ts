@@ -66,9 +66,12 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   const { pendingHash } = first;
   await system.post(`${uta}/wallet/reject`, { expectedPendingHash: pendingHash });
   await prepare('900', 'Buy more');
+  await send.focus();
   // A page that lay over this one can go between two clicks: the second is not meant for the commit.
   await page.evaluate(`document.documentElement.dispatchEvent(new PointerEvent('pointerenter', { pointerType: 'mouse' }))`);
   expect(await send.isDisabled()).toBe(true);
+  await page.waitForTimeout(100);
+  await page.locator('button:focus', { hasText: 'Buy on paper' }).waitFor({ timeout: 1000 }); // who works with the keyboard stays there
   await send.click();
   await page.getByText('This order has changed since you read it.').waitFor();
   await page.unroute('**/trading/wallets?*');

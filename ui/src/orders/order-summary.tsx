@@ -74,9 +74,10 @@ export function OrderSummary({ weighed, id, reason, by, preparedAt, maySend = tr
       {operations.length > 1 && total?.isDelayed && <p class="quiet">Sums by prices of a while ago</p>}
       {preparedAt && <p class="quiet">Prepared {moment(preparedAt.getTime())}</p>}
       {only ? <Facts one={only} weighed={weighed} /> : <Operations weighed={weighed} />}
-      <div id={`${id}-warnings`}>
+      {/* A screen reader says a new one at once, and not again with each price. */}
+      <div id={`${id}-warnings`} aria-live="polite" aria-relevant="additions">
         {warnings.map((warning) => (
-          <Warning key={warning}>{warning}</Warning>
+          <Warning key={warning.replaceAll(/[\d.,]+/g, '')}>{warning}</Warning>
         ))}
       </div>
     </>
