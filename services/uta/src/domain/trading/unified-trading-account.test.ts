@@ -369,6 +369,7 @@ describe('push', () => {
     await push();
     await clock.advance(10_000);
     expect(account.git.tradeHistory()).toMatchObject([{ quantity: '1' }, { quantity: '2' }]);
+    expect(account.git.status().refused).toBeUndefined(); // its owner was never told that it came to nothing
   });
 
   test('a sale that arrives after all, just before it goes out once more and is refused, gets into the ledger', async () => {

@@ -503,8 +503,9 @@ const refOf = ({ symbol, localSymbol, nerithId }: OrderOrigin['contract'], order
   orderId,
 });
 
-/** Whether news of an order that had ended would surprise its owner. A stop that is back with its position is as it was. */
+/** Whether news of an order that had come to nothing would surprise its owner. A stop that is back with its position is as it was. */
 function hasTurnedUp(order: OrderRecord, { status, filledQty }: OperationResult): boolean {
+  if (statusOf(order) === 'unknown') return false; // nobody has said that it came to nothing
   if (status === 'submitted') return !(order.isExit && waitsForTrigger(order.terms?.order.orderType ?? ''));
   return statusOf(order) === 'cancelled' && decimalIfSet(filledQty)?.gt(order.fills?.counted.filled ?? 0) === true;
 }
