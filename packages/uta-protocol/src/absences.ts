@@ -20,11 +20,11 @@ export class Absences {
   }
 
   /** To be called at each look that doesn't find it. True once it counts as gone. */
-  noteMissing(name: string): boolean {
+  noteMissing(name: string, minMs = minAbsenceMs): boolean {
     const now = this.#clock.elapsed();
     const { since, looks } = this.#missing.get(name) ?? { since: now, looks: 0 };
     this.#missing.set(name, { since, looks: looks + 1 });
-    return looks + 1 >= minLooks && now - since >= minAbsenceMs;
+    return looks + 1 >= minLooks && now - since >= minMs;
   }
 
   /** To be called when it is there again, or its end is recorded. */

@@ -479,21 +479,20 @@ test('a stop that the price has jumped past, with its limit, is told until it ha
   const { account, alpaca, clock, push, stop } = opened;
   account.stagePlaceOrder({ ...stop, orderType: 'STP LMT', lmtPrice: '79' });
   await push();
-  const passTenMinutes = async () => {
-    for (let minute = 0; minute < 10; minute += 1) {
-      await pause(60_000, clock);
+  const passMinutes = async (minutes: number) => {
+    for (let look = 0; look < 6 * minutes; look += 1) {
+      await pause(10_000, clock);
       await account.orderSync.sync();
     }
   };
   alpaca.setPrice('AAPL', 82);
-  await passTenMinutes();
+  await passMinutes(10);
   expect(account.git.status().refused).toBeUndefined();
   alpaca.setPrice('AAPL', 70);
-  await account.reader.getPositions(undefined, { isFresh: true }); // as for each snapshot
-  await passTenMinutes();
+  await passMinutes(2); // with no page open
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopPassed'], isNews: true }]);
   alpaca.setPrice('AAPL', 79);
-  await passTenMinutes();
+  await passMinutes(2);
   expect(account.git.status().refused).toBeUndefined();
 });
 

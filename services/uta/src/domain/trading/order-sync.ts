@@ -90,7 +90,8 @@ export class OrderSync {
    */
   async sync({ delayMs = 0, maxListAgeMs = 0 } = {}): Promise<SyncResult> {
     const { git, reader, clock } = this.#options;
-    await reader.lookAgainIfDue(this.#updateFinder.hasIdleStops).catch(() => undefined); // due again with the next pass
+    const isForStops = git.getPendingOrderIds().length > 0 && this.#updateFinder.hasStopsToWatch;
+    await reader.lookAgainIfDue(isForStops).catch(() => undefined); // due again with the next pass
     // If that fails, they are looked for again with the next pass.
     const isDue = (open: OpenOrder) => this.#isOfInterest(open) && reader.isLasting(open);
     if (reader.ordersElsewhere.some(isDue)) await this.observeExternalOrders(isDue).catch(() => undefined);

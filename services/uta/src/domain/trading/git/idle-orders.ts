@@ -20,12 +20,16 @@ import { statusOf, type LedgerOrder, type OrderRecord } from './order-record.ts'
 
 type WaitingOrder = LedgerOrder & Pick<OpenOrder, 'orderId' | 'onlyReduces' | 'endsWithPosition' | 'attachedTo'>;
 
-/** Whether the price of a position has gone past the limit of its stop, as over night. Some exchanges tell of such a stop as of a limit order. */
-function isPassed({ terms }: OrderRecord, { contract, order }: WaitingOrder, positions: readonly Position[]): boolean {
-  const { orderType } = (order.orderType === 'LMT' && terms?.order) || order;
-  const [position] = positionsEndedBy({ contract, order }, positions);
+/** Whether a price can jump past an order. Some exchanges tell of a stop with a limit as of a limit order once its price was reached. */
+export const isStopLimit = ({ order }: Pick<WaitingOrder, 'order'>, record: OrderRecord | undefined): boolean =>
+  /^(?:STP LMT|exit)$/.test(((order.orderType === 'LMT' && record?.terms?.order) || order).orderType);
+
+/** Whether the price of a position has gone past the limit of its stop, as over night or in a crash. */
+function isPassed(open: WaitingOrder, record: OrderRecord | undefined, positions: readonly Position[]): boolean {
+  const { order } = open;
+  const [position] = positionsEndedBy(open, positions);
   const [limit, price] = [order.lmtPrice, position?.marketPrice].map(decimalIfSet);
-  if (!/^(?:STP LMT|exit)$/.test(orderType) || !position || position.priceStatus || !limit || !price?.gt(0)) return false;
+  if (!isStopLimit(open, record) || !position || position.priceStatus || !limit || !price?.gt(0)) return false;
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
@@ -84,10 +88,7 @@ export function idleOrders(
   positions: readonly Position[],
   orders: Pick<LedgerOrders, 'isDueExit' | 'find'>,
 ): Map<string, 'stopTooLarge' | 'stopPassed'> {
-  const passed = openOrders.filter((open) => {
-    const order = orders.find(open.orderId);
-    return order !== undefined && isPassed(order, open, positions);
-  });
+  const passed = openOrders.filter((open) => isPassed(open, orders.find(open.orderId), positions));
   return new Map([
     ...passed.map(({ orderId }) => [orderId, 'stopPassed'] as const),
     ...exitsTooLarge(openOrders, positions, orders).map(({ orderId }) => [orderId, 'stopTooLarge'] as const),
