@@ -92,6 +92,7 @@ const linesOf = (operations: object[], account: AccountReadings) => {
   return [...weighed.operations.map(({ words }) => sentenceOf(words)), ...moneyWords(weighed), ...warningLines(weighed)];
 };
 const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
+const perpetual = instrument('SOL', { secType: 'CRYPTO_PERP', currency: 'USDT' });
 const coinStop = waitingOrder('stop', 'SELL', 2, stop(80), { contract: coin, keepsNothing: true });
 const coinInEuros = instrument('SOL', { secType: 'CRYPTO', currency: 'EUR' });
 const inEuros = { rates: [['EUR', 1.25]] as [string, number][], worth: { totalCashValue: '0' } };
@@ -203,6 +204,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^This costs 100.00 EUR more than your cash/,
   ],
   ['a sale of shares that he holds no more', [placing('SELL', 25)], {}, /^You hold less than this sells. .*without any limit/],
+  [
+    'a perpetual that he sells short with a stop loss',
+    [placing('SELL', 3, {}, perpetual, { tpsl: { stopLoss: { price: '110' } } })],
+    {},
+    /if the price rises, you lose up to your stop loss, and more if/,
+  ],
+  [
+    'the stop and the profit of a perpetual that go out with its purchase',
+    [placing('BUY', 3, {}, perpetual), placing('SELL', 3, stop(90), perpetual), placing('SELL', 3, limit(110), perpetual)],
+    {},
+    /promised/,
+    'missing',
+  ],
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
@@ -295,6 +309,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [closing()],
     { held: [holding(9)], orders: ['1', '2', '3'].map((id) => waitingOrder(id, 'SELL', 3, stop(80))) },
     /Cancel it first: Sell 3 AAPL .*; and 2 more, 6 shares\.$/,
+  ],
+  [
+    'a stop and a profit behind the close of a perpetual',
+    [{ ...closing(), contract: perpetual }],
+    {
+      held: [{ ...holding(3), contract: perpetual }],
+      orders: [stop(90), limit(110)].map((terms, index) => waitingOrder(`${index}`, 'SELL', 3, terms, { contract: perpetual })),
+    },
+    /; and 1 more, 3 SOL\.$/,
   ],
   [
     'a purchase beside the stop for what is held',
