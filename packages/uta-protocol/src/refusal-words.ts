@@ -32,7 +32,7 @@ const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it guarded is held without it',
   stopReduced: 'The rest is held without one',
   turnedOver: 'So you have a position in the other direction now. Close it, unless you want it',
-  stopPassed: 'It waits until the price is back. What it guarded can be sold at the market',
+  stopPassed: 'It waits until the price is back, and guards nothing until then. You can close the position at the market',
   stopTooLarge:
     'Once the price gets there, it does nothing, opens a new position, or ends your next one. Cancel it, and place one that fits',
 };
