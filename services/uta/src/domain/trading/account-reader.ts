@@ -223,7 +223,8 @@ export class AccountReader {
     // Conditional orders and exits to come may be missing in the broker's list.
     const others = this.#options.git.getPendingOrderIds().flatMap(({ orderId }) => (listed.has(orderId) ? [] : [orderId]));
     const readOthers = () => this.getOrders(others);
-    return [...openOrders.map(this.#stampOrder), ...(await this.#share(`orders ${others.join()}`, readOthers, maxAgeMs))];
+    const unlisted = await this.#share(`orders ${others.join()}`, readOthers, maxAgeMs); // the broker may have ended them
+    return [...openOrders.map(this.#stampOrder), ...unlisted.filter(isWorking)];
   }
 
   /**

@@ -705,6 +705,7 @@ describe('orders that were placed', () => {
     await push();
     expect(await account.reader.getWaitingOrders()).toMatchObject([{ orderId: 'mock-ord-1' }]);
     broker.setMarkPrice('AAPL', 85);
+    expect(await account.reader.getWaitingOrders([], { isFresh: true })).toEqual([]); // before the ledger hears of its fill
     expect(await account.orderSync.sync()).toMatchObject({ updates: [{ currentStatus: 'filled' }] });
     expect([await account.reader.getWaitingOrders(), account.health]).toEqual([[], 'healthy']);
   });
