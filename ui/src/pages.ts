@@ -23,7 +23,7 @@ export const fixedPages: Page[] = [
 ];
 
 const loadLaterPages = () => import('./pages/later-pages.ts');
-const laterPage = (name: Exclude<keyof Awaited<ReturnType<typeof loadLaterPages>>, 'Guide' | 'FinderForm'>) =>
+const laterPage = (name: Exclude<keyof Awaited<ReturnType<typeof loadLaterPages>>, 'Guide'>) =>
   lazyComponent(async () => (await loadLaterPages())[name]);
 
 /** When the first page should stand, also on a slow line. */

@@ -1,5 +1,4 @@
 // The pages that are fetched when the first of them is opened. On a slow line one file comes sooner than thirty.
-export { FinderForm } from '../finder/finder-form.tsx';
 export { Guide } from '../first-run/guide.tsx';
 export { Automation } from './automation.tsx';
 export { Connectors } from './connectors.tsx';
