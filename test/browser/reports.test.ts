@@ -140,6 +140,7 @@ browserTest('“Yes, sell half” under a report, and its agent is cut off: the 
   const { workspace } = (await system.post('/api/workspaces', { tag: 'research', template: 'chat' })).body;
   const inbox = await createInboxStore({ home: home.root, log: recordedLogger().logger });
   const { id } = await inbox.append({ workspaceId: workspace.id, body: 'AAPL looks weak. Sell half?' });
+  const news = await inbox.append({ workspaceId: 'trading', workspaceLabel: 'Trading', body: 'Your 1 short AAPL put is gone' });
   await inbox.close();
   const page = await owner.open(`/inbox?entry=${id}`);
   await page.getByLabel('Ask about it').fill('Yes, sell half');
@@ -149,6 +150,10 @@ browserTest('“Yes, sell half” under a report, and its agent is cut off: the 
   await page.goto('/inbox');
   await page.getByRole('link', { name: 'You wrote: “Yes, sell half”.' }).click();
   await page.getByRole('article').getByText('such as an order, and could not complete it: The provider has hung up.').waitFor();
+  // No conversation has written what the accounts tell by themselves.
+  await page.goto(`/inbox?entry=${news.id}`);
+  await page.getByRole('article').getByRole('link', { name: 'Ask an agent' }).click();
+  await expect.poll(() => page.getByRole('textbox').first().inputValue()).toMatch(/^Your 1 short AAPL put is gone\s+What does this mean/);
 });
 
 browserTest('no report stops the page on which it is read', async () => {
