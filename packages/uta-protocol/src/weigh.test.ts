@@ -435,6 +435,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL .* limit\. Cancel the order for AAPL call 90 2030-02-15 first\.$/,
   ],
   [
+    'a call that is rolled with limits',
+    [placing('BUY', 1, limit(90), call), placing('SELL', 1, limit(110), option('C', 110))],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /You may have to deliver 100 AAPL .* which you don’t hold unless the purchase beside it is filled: /,
+  ],
+  [
+    'another call beside an order that may buy the first one back some day',
+    [placing('SELL', 1, limit(110), option('C', 110))],
+    { held: [holding(100), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 1, limit(0.3), { contract: call })] },
+    /You may have to deliver 100 AAPL .* which you don’t hold then: /,
+  ],
+  [
     'a stop for them',
     [placing('SELL', 100, stop(80))],
     { held: [holding(100), heldOption(1, call, 'short')] },
