@@ -453,6 +453,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL .* Buy back AAPL call 90 2030-02-15 then\.$/,
   ],
   [
+    'a stop that comes with the call',
+    [placing('SELL', 1, limit(110), call), placing('SELL', 100, stop(80))],
+    { held: [holding(100)] },
+    /You may have to deliver 100 AAPL .* Buy back AAPL call 90 2030-02-15 then, or cancel the order for it\.$/,
+  ],
+  [
     'a call on shares that a stop may sell',
     [placing('SELL', 1, {}, call)],
     { held: [holding(100)], orders: [waitingOrder('1', 'SELL', 100, stop(80))] },
