@@ -21,7 +21,8 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
       hash,
       at: Date.parse(timestamp),
       isOpen: outcome !== undefined && !['refused', 'ended', 'expired'].includes(outcome),
-      icon: outcome === 'unknown' ? 'unknown' : 'refused',
+      // An option that has expired or was assigned is nothing that was refused.
+      icon: outcome === 'unknown' ? 'unknown' : outcome === 'positionChanged' ? 'trading' : 'refused',
       title,
       reason,
     }));
