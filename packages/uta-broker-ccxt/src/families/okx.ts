@@ -10,7 +10,7 @@ import {
   defaultFamily,
 } from '../exchange-family.ts';
 
-/** Client ids are random ones of the fourth kind, which have a "4" here. */
+/** Orders with exits have random ids of the fourth kind, with a "4" here. */
 const okxExitsId = (clientId: string) => `${clientId.slice(0, 12)}x${clientId.slice(13)}`;
 
 interface OkxExits {
@@ -62,8 +62,8 @@ export const okx: ExchangeFamily = {
     const stopLimit = positivePrice(slOrdPx) ?? positivePrice(attached?.slOrdPx);
     const [ratio, spread] = [nonEmptyText(callbackRatio), nonEmptyText(callbackSpread)];
     const trail = ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : undefined;
-    // It doesn't tell whether a stop is tied to its position, as those are that were placed alone from here.
-    const mayStay = /conditional|oco/.test(String(ordType)) && nonEmptyText(algoClOrdId)?.[12] !== '4';
+    // It doesn't tell whether a stop is tied to its position, as those are that were placed alone from here: they have an id of ours.
+    const mayStay = /conditional|oco/.test(String(ordType)) && !/^[\da-f]{32}$/.test(String(algoClOrdId));
     return { stopLimit, trail, endsWithPosition: order.reduceOnly === true && !mayStay };
   },
   successorId: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
