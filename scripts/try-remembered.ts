@@ -90,6 +90,21 @@ export async function tryRememberedAtOkx(trial: Trial): Promise<void> {
   );
   await broker.cancelOrder(second);
   if (size !== 'nothing') await broker.closePosition(contract);
+
+  const exits = { stopLoss: { price: priceAt('0.8').toFixed() }, takeProfit: { price: priceAt('1.2').toFixed() } };
+  const { legs: [pair] = [] } = await broker.placeOrder(contract, copyOrder({ ...all, action: 'BUY', orderType: 'MKT' }), exits);
+  const makeSmaller = () => broker.modifyOrder(pair?.orderId ?? '', { totalQuantity: half });
+  const smaller = await readUntil(systemClock, makeSmaller, (answer) => answer?.success === true);
+  const isWhole = smaller?.order?.tpsl?.takeProfit !== undefined;
+  const pairAnswer = smaller?.success ? `made smaller, ${isWhole ? 'with' : 'without'} its profit` : (smaller?.error ?? 'no answer');
+  report(
+    'a stop and a profit that came with an order',
+    /with its profit/,
+    pairAnswer,
+    'no "changeRequest" for two prices in families/okx.ts',
+  );
+  await broker.closePosition(contract);
+  await broker.cancelOrder(pair?.orderId ?? '');
 }
 
 /** What a limit order that only reduces a perpetual does to the stop of that. */

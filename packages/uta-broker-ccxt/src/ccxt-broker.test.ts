@@ -262,13 +262,16 @@ test('the exits of an order have one id, from the moment that it is sent until o
   const waiting = { orderId: exitsId, order: terms, tpsl: { takeProfit: { price: '120' } } };
   expect(await broker.getOrder(exitsId)).toMatchObject({ ...waiting, orderState: { status: 'PreSubmitted' } });
   expect(await broker.cancelOrder(exitsId)).toMatchObject({ success: false, error: expect.stringMatching(/cancel that one/) });
-  expect(await broker.modifyOrder(exitsId, { auxPrice: new Decimal(81) })).toMatchObject({ error: expect.stringMatching(/^Exits and/) });
+  const changes = { auxPrice: new Decimal(82), totalQuantity: new Decimal('0.5') };
+  expect(await broker.modifyOrder(exitsId, changes)).toMatchObject({ error: expect.stringMatching(/cancel that one/) });
 
   okx.setPrice('SOL-USDT', 90);
   expect(await broker.getOpenOrders?.()).toMatchObject([{ ...waiting, orderState: { status: 'Submitted' } }]);
   expect(await broker.getOrder(exitsId)).toMatchObject(waiting);
-  okx.setPrice('SOL-USDT', 80);
-  const sold = { orderId: exitsId, orderState: { status: 'Filled' }, avgFillPrice: '80' };
+  const changed = { ...waiting, order: { ...terms, ...changes } };
+  expect(await broker.modifyOrder(exitsId, changes)).toMatchObject({ success: true, orderId: exitsId, order: changed });
+  okx.setPrice('SOL-USDT', 82);
+  const sold = { orderId: exitsId, orderState: { status: 'Filled' }, avgFillPrice: '82' };
   expect(await broker.getOrder(exitsId)).toMatchObject(sold);
 });
 

@@ -246,8 +246,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     }
     const { key, kind } = record.currentId;
     const before = record.openOrder.order.orderType;
-    if (parseOrderId(orderId)?.kind === exitsKind || (isConditionalType(before) && !before.startsWith('STP'))) {
-      throw new OrderRefused('Exits and trailing orders cannot be changed: cancel the order and place another');
+    if (kind === exitsKind) throw new OrderRefused('These exits come with an order that still waits: cancel that one and place another');
+    if (isConditionalType(before) && !before.startsWith('STP')) {
+      throw new OrderRefused('Such an order cannot be changed: cancel it and place another');
     }
     const market = await readMarket(key);
     const changedTo = changedOrder(client, record.openOrder, changes);

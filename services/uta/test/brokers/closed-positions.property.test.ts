@@ -5,6 +5,7 @@ import { succeeds } from '@corvask/base/error-code.ts';
 import { isOpen } from '@corvask/testing/ibkr-book.ts';
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
+import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
@@ -316,4 +317,16 @@ test.for([
   expect(await sell()).toMatchObject({ ok: true, result: { rejected: [] } });
   expect((await account.broker.getOpenOrders!())?.map((open) => open.order.totalQuantity.toFixed())).toEqual(stops);
   expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(told);
+});
+
+test('the stop and the profit that came with a perpetual at OKX stay for what is left once its owner has sold a part', async () => {
+  await using venue = await venues['perpetuals at OKX']!();
+  const { account, nerithId } = venue;
+  const exits = { stopLoss: { price: '90' }, takeProfit: { price: '110' } };
+  account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '3', ...exits });
+  await send(venue);
+  const { warnings, sell } = await readSale(venue, '1');
+  expect([warnings, await sell()]).toMatchObject([[], { ok: true, result: { rejected: [] } }]);
+  const left = { order: { auxPrice: new Decimal(90), totalQuantity: new Decimal(2) }, tpsl: { takeProfit: { price: '110' } } };
+  expect(await account.broker.getOpenOrders!()).toMatchObject([left]);
 });
