@@ -23,6 +23,8 @@ export interface WarnedOperation extends OrderMoney {
   ordersInTheWay: readonly BrokerOrder[];
   /** Those that go on once the position is gone, and would open it anew. */
   ordersLeft: readonly BrokerOrder[];
+  /** Those that are left of an earlier position, and would end the one that this order opens. */
+  fromBefore: readonly BrokerOrder[];
   /** For more coins than this order leaves free. */
   stopsMadeIdle: readonly BrokerOrder[];
   verdict: LimitAnswer;
@@ -51,6 +53,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     position,
     ordersInTheWay,
     ordersLeft,
+    fromBefore,
     stopsMadeIdle,
     verdict,
     resultingOrder,
@@ -77,6 +80,8 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     ...obligations.map((one) => obligationWarning(one, !resultingOrder || isAtMarket(resultingOrder.order), formats)),
     ...inTheWayWarnings(ordersInTheWay, formats),
     ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
+    fromBefore.length > 0 &&
+      `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
     stopsMadeIdle.length > 0 &&
       `A stop would sell nothing then, since fewer coins are free than it is for: ${ordersSentence(stopsMadeIdle, formats)}.`,
     limitWarning(verdict, missingReadings),

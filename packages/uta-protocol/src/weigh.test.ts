@@ -303,6 +303,35 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^A stop would sell nothing/,
     'missing',
   ],
+  [
+    'a purchase beside the stop of a position that is gone',
+    [placing('BUY', 5, {}, perpetual)],
+    { orders: [waitingOrder('1', 'SELL', 3, stop(90), { contract: perpetual, onlyReduces: true })] },
+    /^An order from before still waits, and would sell what you buy: Sell 3 SOL .* once the price falls to 90 .* Cancel it first/,
+  ],
+  [
+    'a short sale beside the same',
+    [placing('SELL', 5, {}, perpetual)],
+    { orders: [waitingOrder('1', 'BUY', 3, stop(110), { contract: perpetual, onlyReduces: true })] },
+    /^An order from before still waits, and would buy back what you sell: Buy 3 SOL/,
+  ],
+  [
+    'more of what a stop guards',
+    [placing('BUY', 5, {}, perpetual)],
+    {
+      held: [{ ...holding(3), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 3, stop(90), { contract: perpetual, onlyReduces: true })],
+    },
+    /from before/,
+    'missing',
+  ],
+  [
+    'the stop of a purchase that waits',
+    [placing('BUY', 3, limit(95), perpetual), placing('SELL', 3, stop(90), perpetual), placing('BUY', 3, limit(94), perpetual)],
+    {},
+    /from before/,
+    'missing',
+  ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [
     'three stops behind a close',
