@@ -233,6 +233,34 @@ test.for([
   },
 );
 
+test.for(['an agent takes back its draft', 'the account can’t be read'])(
+  'what is guarded, or waits to be sold, is no news once %s',
+  async (cause) => {
+    await using opened = await accountWithShares();
+    const { account, alpaca, push, buy, stop } = opened;
+    const happen = async () => {
+      account.stagePlaceOrder({ ...buy, nerithId: 'alpaca|AAPD', orderType: 'MKT' });
+      const { hash } = account.commit('Another share');
+      if (cause.startsWith('an agent')) return account.reject('No', hash, '@agent');
+      alpaca.fail({ request: /^GET account/, act: 503, times: 5 });
+      return account.push(hash);
+    };
+    account.stagePlaceOrder(stop);
+    const [first] = (await push()).submitted;
+    const { hash } = await account.cancelAtOnce({ orderId: first?.orderId ?? '' }, 'Higher');
+    account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+    const [second] = (await push()).submitted;
+    await happen();
+    expect(account.git.show(hash)?.results[0]?.orderState?.warningText).toBeUndefined();
+    alpaca.setMarketOpen(false);
+    account.stageCancelOrder({ orderId: second?.orderId ?? '' });
+    account.stageClosePosition({ nerithId: buy.nerithId });
+    await push();
+    await happen();
+    expect(account.git.status().refused).toBeUndefined();
+  },
+);
+
 test('a stop that its owner moves in the broker’s app is missed for a minute only', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, clock, push, stop } = opened;

@@ -136,11 +136,6 @@ export class LedgerOrders {
     return [...this.#waiting].filter(({ replacedBy }) => !replacedBy);
   }
 
-  /** Whether the newest commit tells that an order waits, by its own answers or by the account as it was afterwards. */
-  waitsNow(order: OrderRecord): boolean {
-    return statusOf(order) === 'submitted' && order.waitedUntil === this.#placeAtEnd;
-  }
-
   orderNamedBy({ operations, results }: GitCommit<WireOrder>, index: number): OrderRecord | undefined {
     const operation = operations[index];
     return this.find(results[index]?.orderId ?? (operation && 'orderId' in operation ? operation.orderId : undefined));
