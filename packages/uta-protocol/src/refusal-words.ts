@@ -16,7 +16,7 @@ type ToldOutcome = Exclude<RefusedOutcome, 'dropped'>;
 /** The gravest first. */
 const titles: Record<ToldOutcome, string> = {
   unknown: 'Nobody knows yet whether it was sent',
-  turnedUp: 'An order that had come to nothing has gone through after all',
+  turnedUp: 'An order has gone through after all',
   turnedOver: 'An order has traded more than was there for it',
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',

@@ -410,8 +410,26 @@ describe('push', () => {
     expect(account.git.status().refused).toMatchObject([{ hash, outcomes: ['refused'] }]);
     found.push((await place(...onItsWay[0]!)).orderId!);
     await clock.advance(10_000);
-    const title = 'An order that had come to nothing has gone through after all: Buy 1 AAPL at the market';
+    const title = 'An order has gone through after all: Buy 1 AAPL at the market';
     expect(refusalReports(account.git.status())).toMatchObject([{ isNews: true, title, reason: 'Filled: 1 at 100' }]);
+  });
+
+  test('an order whose answer was lost is told once it is found, if its owner has placed it again meanwhile', async () => {
+    const found: string[] = [];
+    const { account, buy, push, broker, clock } = await open({ findSentOrder: async () => found });
+    const place = broker.placeOrder.bind(broker);
+    broker.placeOrder = async (...order: Parameters<IBroker['placeOrder']>) => {
+      broker.placeOrder = place;
+      await place(...order);
+      return timeout();
+    };
+    buy(1);
+    await push();
+    buy(1);
+    await push();
+    found.push('mock-ord-1');
+    await clock.advance(10_000);
+    expect(refusalReports(account.git.status())).toMatchObject([{ outcome: 'turnedUp', reason: 'Filled: 1 at 100' }]);
   });
 
   test('a fill that the broker tells only a day after the order was cancelled is still counted', async () => {
