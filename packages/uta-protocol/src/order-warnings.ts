@@ -109,10 +109,17 @@ function lateStopWarning({ order }: ResultingOrder, position: HeldPosition | nul
     : undefined;
 }
 
-function farLimitWarning({ side, market, limit }: OrderMoney, { share }: NumberFormats): string | undefined {
-  if (market === undefined || limit === undefined) return undefined;
-  const worse = side === 'BUY' ? limit.div(market.now).sub(1) : new Decimal(1).sub(limit.div(market.now));
-  return worse.gt(farLimitShare) ? `The limit is ${share(worse.toNumber())} worse than the price now.` : undefined;
+/** An order that waits for its stop price is carried out there at best, wherever the price is now. */
+function farLimitWarning(
+  { side, market, limit, waitsForPrice, resultingOrder }: WarnedOperation,
+  { share }: NumberFormats,
+): string | undefined {
+  const start = waitsForPrice ? decimalIfSet(resultingOrder?.order.auxPrice) : market?.now;
+  if (!start?.gt(0) || limit === undefined) return undefined;
+  const worse = side === 'BUY' ? limit.div(start).sub(1) : new Decimal(1).sub(limit.div(start));
+  return worse.gt(farLimitShare)
+    ? `The limit is ${share(worse.toNumber())} worse than the ${waitsForPrice ? 'stop price' : 'price now'}.`
+    : undefined;
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */

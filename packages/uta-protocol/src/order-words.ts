@@ -13,6 +13,8 @@ import {
   crossingOrders,
   waitsForTrigger,
   holdingKey,
+  isBoughtBefore,
+  signedSize,
   unfilledQuantity,
   type AnyOpenOrder,
 } from './holding.ts';
@@ -215,7 +217,11 @@ function warningTerms(
     order.action === 'SELL' &&
     position !== undefined &&
     mayOpenShort(contract) &&
-    unfilledQuantity(order).gt(decimalIfSet(heldQuantity) ?? 0)
+    unfilledQuantity(order).gt(decimalIfSet(heldQuantity) ?? 0) &&
+    !(
+      waitsForTrigger(order.orderType) &&
+      isBoughtBefore([...openOrders, { contract, order }], { contract, action: 'SELL' }, signedSize(position))
+    )
   ) {
     const isShort = position?.side === 'short';
     const isOption = ['OPT', 'FOP'].includes(contract.secType);

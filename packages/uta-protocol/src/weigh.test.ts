@@ -432,6 +432,32 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a stop with a limit far below the price',
+    [placing('SELL', 10, { orderType: 'STP LMT', auxPrice: '85', lmtPrice: '84' })],
+    { held: [holding(10)] },
+    /worse than/,
+    'missing',
+  ],
+  [
+    'one whose limit is a slip',
+    [placing('SELL', 10, { orderType: 'STP LMT', auxPrice: '85', lmtPrice: '48' })],
+    { held: [holding(10)] },
+    'The limit is 43.5% worse than the stop price.',
+  ],
+  [
+    'a stop for a ladder of purchases before it',
+    [placing('BUY', 5, limit(95)), placing('BUY', 5, limit(90)), placing('SELL', 10, stop(80))],
+    {},
+    /bet on a falling price|short position/,
+    'missing',
+  ],
+  [
+    'a stop above one of them',
+    [placing('BUY', 5, limit(95)), placing('BUY', 5, limit(75)), placing('SELL', 10, stop(80))],
+    {},
+    /bet on a falling price/,
+  ],
+  [
     'a stop for them that is passed',
     [placing('BUY', 2, stop(10), call)],
     { last: '5', offers: { bid: '11.8', ask: '12.2' } },
