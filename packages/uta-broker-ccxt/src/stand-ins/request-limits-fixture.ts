@@ -51,7 +51,7 @@ const limits: Record<FamilyName, Limits> = {
         1000,
         60,
         [
-          [/(openOrders|ticker\/\w+)(?!\?market=)/, 25],
+          [/(ordersOpen|ticker\/\w+)(?!\?market=)/, 25],
           [/balance|orders/, 5],
         ],
       ],
