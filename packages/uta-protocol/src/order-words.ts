@@ -336,7 +336,7 @@ export function orderWords(
 
   const terms: OperationWords['terms'] = [];
   const addTerm = (term: string, text: string | undefined | false) => text && terms.push({ name: term, text });
-  const priceFields = priceFieldsByType.get(orderType) ?? []; // they have a place in the words of its price
+  const priceFields = priceFieldsOf(orderType) ?? []; // they have a place in the words of its price
   for (const field of ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
     const value = order[field];
     if (value !== undefined && !priceFields.includes(field)) addTerm(fieldName(field), formats.price(String(value)));
@@ -385,6 +385,10 @@ export function orderWords(
   };
 }
 
+/** Some exchanges keep a profit and a stop as one order, which the ledger calls so. */
+const pairType = 'exit';
+const priceFieldsOf = (orderType: string) => (orderType === pairType ? ['lmtPrice', 'auxPrice'] : priceFieldsByType.get(orderType));
+
 interface PriceWriting {
   money: (amount: { toString(): string }) => string;
   bound: (price: { toString(): string }) => string;
@@ -404,7 +408,7 @@ function priceWords(
   { action, orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent }: WordedOrder['order'],
   { money, bound, formats }: PriceWriting,
 ): string {
-  const priceFields = priceFieldsByType.get(orderType);
+  const priceFields = priceFieldsOf(orderType);
   if (orderType === 'MOC') return 'at the close of the market';
   if (priceFields === undefined) return `as ${inOneLine(orderType || 'an order of unknown kind')}`;
   const limit = lmtPrice === undefined ? 'at an unknown limit' : bound(lmtPrice);
@@ -418,6 +422,7 @@ function priceWords(
   }
   if (!priceFields.includes('auxPrice')) return then;
   const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
+  if (orderType === pairType) return `${then}, or once the price ${turn} to ${trigger}`;
   return `once the price ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}, then ${then}`;
 }
 
