@@ -113,15 +113,20 @@ export class CoinPrices {
     const client = this.#client;
     const { dollarCoins } = client.family;
     const pricesByMarket: PricesByMarket = new Map();
-    const direct = marketSymbolsOf(client, coins, dollarCoins);
-    await this.#addPrices(exchange, pricesByMarket, direct);
-    const missing = coins.filter((coin) => dollarPriceOf(client, pricesByMarket, coin) === undefined);
-    const bridged = bridgeCurrencies.flatMap((bridge) => marketSymbolsOf(client, missing, [bridge]));
-    const isSilent = direct.length > 0 && pricesByMarket.size === 0;
+    const dollarBridges = marketSymbolsOf(client, bridgeCurrencies, dollarCoins);
+    const bridgesOf = (some: string[]) => {
+      const symbols = bridgeCurrencies.flatMap((bridge) => marketSymbolsOf(client, some, [bridge]));
+      return symbols.length > 0 ? [...symbols, ...dollarBridges] : [];
+    };
+    const { direct = [], indirect = [] } = Object.groupBy(coins, (coin) => (pairOf(client, coin, dollarCoins) ? 'direct' : 'indirect'));
+    // In one question: some exchanges count each as if it were for all markets.
+    const wanted = [...marketSymbolsOf(client, direct, dollarCoins), ...bridgesOf(indirect)];
+    await this.#addPrices(exchange, pricesByMarket, wanted);
+    const bridged = bridgesOf(direct.filter((coin) => dollarPriceOf(client, pricesByMarket, coin) === undefined));
+    const isSilent = wanted.length > 0 && pricesByMarket.size === 0;
     // Where nothing was told, the price of bitcoin shows whether the exchange tells any.
-    if (bridged.length > 0 || isSilent)
-      await this.#addPrices(exchange, pricesByMarket, [...bridged, ...marketSymbolsOf(client, bridgeCurrencies, dollarCoins)]);
-    if (pricesByMarket.size > 0 || direct.length + bridged.length === 0) return pricesByMarket;
+    if (bridged.length > 0 || isSilent) await this.#addPrices(exchange, pricesByMarket, [...bridged, ...dollarBridges]);
+    if (pricesByMarket.size > 0 || wanted.length === 0) return pricesByMarket;
     throw new BrokerError('NETWORK', `${exchange.name} tells no price of ${coins.join(', ')}`);
   }
 

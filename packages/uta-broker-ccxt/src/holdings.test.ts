@@ -209,6 +209,13 @@ test('a clock that is wrong at Gate is measured anew, and no wrong key', async (
   expect(requests.filter(isRequestTo('spot/time'))).toHaveLength(2);
 });
 
+test('the prices of euros and of what is sold for them are asked for at once', async () => {
+  const answer = bitvavoAnswers(bookWith({ 'SOL/EUR': '80', 'USDC/EUR': '0.8' }, { EUR: '80', SOL: '2' }));
+  const { broker, requests } = await open('bitvavo', answer);
+  await broker.getPositions();
+  expect(requests.filter(isRequestTo('ticker/24h'))).toHaveLength(1);
+});
+
 test('prices that only their own markets tell are asked for once in a while, and told as old ones in between', async () => {
   const coins = Array.from({ length: 40 }, (_, index) => `Q${String.fromCodePoint(65 + (index % 20), 65 + Math.floor(index / 20))}`);
   const markets = Object.fromEntries(coins.map((coin) => [`${coin}/USD`, '5']));
