@@ -10,6 +10,11 @@ import { hasListener, isPortFree } from './probe-port.ts';
 
 /** After an outgoing connection that used a port, the system lets nothing listen there for a minute. */
 const RELEASE_MS = 65_000;
+/**
+ * Browsers open connections before they need them. One that stayed would tell of the start long after it, instead of asking the runtime. While
+ * new programs are made, a slow computer may read a request two seconds late.
+ */
+const UNUSED_MS = 5000;
 
 export interface PagePortOptions {
   /** The address that the page is bound to. */
@@ -29,6 +34,7 @@ export async function openListener(port: number, { host, step }: PageOptions): P
     const { headers, body } = startingAnswer(request.url ?? '', { starting: step() });
     response.writeHead(503, { ...headers, connection: 'close' }).end(body); // the next request may be for the runtime
   })
+    .setTimeout(UNUSED_MS)
     .listen({ port, host })
     .unref();
   await once(server, 'listening');

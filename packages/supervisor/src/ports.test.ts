@@ -69,7 +69,10 @@ test('whoever opens the page before there is a runtime reads what the start is d
   const ask = (path: string) => callLoopback(`http://127.0.0.1:${webPort}${path}`);
   expect(await ask('/chat')).toEqual({ status: 503, body: expect.stringContaining('Making the programs. This page opens by itself.') });
   expect(await ask('/api/issues')).toEqual({ status: 503, body: { starting: 'Making the programs', error: 'Brivora is starting.' } });
+  const unused = connect({ port: webPort!, host: '127.0.0.1' });
+  await once(unused, 'connect');
   page?.close();
+  await once(unused.resume(), 'close'); // its first request is for the runtime
 });
 
 test('of the ports that the owner has set, only the page’s has to be free', async () => {
