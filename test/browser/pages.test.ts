@@ -52,3 +52,17 @@ browserTest('a page behind a relay begins anew when another system answers there
   const answer = { status: 409, json: { error: 'Relay target changed during request.', isUnanswered: true } };
   await isReloadedBy(() => page.route('**/api/**', (route) => route.fulfill(answer), { times: 1 }));
 });
+
+browserTest('a page to which the owner comes back while Brivora starts is right again after that', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/');
+  await page.waitForLoadState('networkidle');
+  const starting = { starting: 'Opening your data', error: 'Brivora is starting.' };
+  await page.route('**/api/**', (route) => route.fulfill({ status: 503, json: starting }));
+  const warning = page.getByText('Brivora is starting. You see how things stood');
+  await page.waitForTimeout(1000); // for so long the page has no need to ask again
+  await page.evaluate(`dispatchEvent(new Event('visibilitychange'))`);
+  await warning.waitFor();
+  await page.unroute('**/api/**');
+  await warning.waitFor({ state: 'detached' });
+});

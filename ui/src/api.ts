@@ -1,7 +1,7 @@
 // The one way to the web API. The types of its answers come from the code that gives them.
 import { validUntilHeader } from '@corvask/uta-protocol/venue-writes.ts';
 import { PAGE_HEADER } from '@corvask/base/page-header.ts';
-import { QueryClient } from '@tanstack/preact-query';
+import { onlineManager, QueryClient } from '@tanstack/preact-query';
 import { pageKey } from './page-key.ts';
 import { plain } from '@corvask/base/plain-words.ts';
 import { readableName } from './readable-name.ts';
@@ -70,7 +70,10 @@ export const throwUnanswered = (method = 'GET'): never => {
 const READ_LIMIT_MS = 35_000;
 
 async function request<T>(method: string, path: string, body?: unknown, saidAt = Date.now(), isRead = method === 'GET'): Promise<T> {
-  const fail = () => throwUnanswered(isRead ? 'GET' : method);
+  const fail = () => {
+    onlineManager.setOnline(false);
+    return throwUnanswered(isRead ? 'GET' : method);
+  };
   const response = await fetch(`/api${path}`, {
     method,
     headers: {
@@ -95,6 +98,8 @@ async function request<T>(method: string, path: string, body?: unknown, saidAt =
     if (response.status === 409) location.reload();
     fail();
   }
+  // Once it does its work again, all that the page shows is asked anew: some of it is not repeated otherwise, and would stay as it has failed.
+  onlineManager.setOnline(response.status !== 503 || !Object.hasOwn(answer ?? {}, 'starting'));
   if (response.status === 401) void queryClient.invalidateQueries({ queryKey: ['login'] }, { cancelRefetch: false });
   const { error, reason } = (answer ?? {}) as { error?: string; reason?: string };
   if (isRead && error === TRADING_UNREACHABLE) {
