@@ -137,6 +137,7 @@ test.each([
   ['unexpected status 401 Unauthorized: OAuth token has expired., url: https://a.example/v1/responses', 'The agent is not logged in.'],
   ['OAuth token revoked · Please run /login', 'The agent is not logged in.'],
   ['Grok requires authentication before it can open a Web session: auth required', 'The agent is not logged in.'],
+  ['session/prompt failed: Not logged in', 'The agent is not logged in.'],
   ['unexpected status 529 <unknown status code>: Overloaded, url: https://a.example/v1/responses', 'The agent’s AI provider is too busy.'],
   ['503: {"type":"overloaded_error","message":"Overloaded"}', 'The agent’s AI provider is too busy.'],
   ['usage_limit_reached: The usage limit has been reached', 'Your plan with the AI vendor is used up for now.'],

@@ -9,6 +9,8 @@ interface Translation {
 
 /** By their elements and each of their texts. */
 const translations = new WeakMap<Node, Translation>();
+/** The page's own, which some browsers put back themselves. */
+const pageTexts = new WeakSet<Node>();
 const isTranslation = ({ nodeName }: Node): boolean => nodeName === 'FONT';
 
 /**
@@ -41,6 +43,7 @@ function keep(text: Text, element: Element): void {
   const translation = translations.get(element) ?? { element, texts: new Map<Text, string>() };
   ([...translation.texts.keys()].at(-1) ?? element).after(text);
   translation.texts.set(text, text.data);
+  pageTexts.add(text);
   text.data = '';
   for (const node of [element, text]) translations.set(node, translation);
 }
@@ -57,7 +60,7 @@ function bringBack({ element, texts }: Translation, written: ReadonlySet<Node>, 
   const [first] = texts.keys();
   // Where the browser has taken it away, it may have put something else there, such as another language.
   const shown = element.isConnected ? element : first?.previousSibling;
-  if (shown === element || (shown && added.has(shown))) shown.remove();
+  if (shown === element || (shown && added.has(shown) && !pageTexts.has(shown))) shown.remove();
   translations.delete(element);
   for (const [text, words] of texts) {
     translations.delete(text);

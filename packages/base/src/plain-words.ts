@@ -465,7 +465,7 @@ const phrases: [pattern: RegExp, words: string][] = [
 ];
 
 /** What stands before a text and says only where it comes from. */
-const sourcePrefix = /^(?:\w*Error: |\[guard:[\w-]+\] |Process did not start: |The last scheduled run did not start: )+/;
+const sourcePrefix = /^(?:\w*Error: |\w+\/\w+ failed: |\[guard:[\w-]+\] |Process did not start: |The last scheduled run did not start: )+/;
 
 /** Brokers answer with whole pages, and some patterns would take seconds for one. What they look for stands at the beginning or the end. */
 const MAX_CHARS = 4000;

@@ -58,7 +58,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   const id = `outcome-${hash}`;
   return (
     <MoneyCard account={account} labelledBy={id} note={timeSince(Date.parse(timestamp))} isOutcome>
-      <div ref={card} id={id} role="status" tabIndex={-1}>
+      <div ref={card} id={id} role="status" tabIndex={-1} aria-labelledby={id /* with the focus, a screen reader says what it holds */}>
         {unsent === 'dropped' && <p class="why">{quotedText(withoutMarks(message))}</p>}
         {operations.map((operation, index) => (
           <Outcome key={index} report={outcomeReport(operation, { ...readings, result: results[index] })} cancel={cancel} />
