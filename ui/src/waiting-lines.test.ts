@@ -53,3 +53,9 @@ test('an Issue that can’t run is one trouble however often it is due, a run th
   expect(stateAfter('blocked', 'second')).toBe(stateAfter('blocked', 'first'));
   expect(stateAfter('failed', 'second')).not.toBe(stateAfter('failed', 'first'));
 });
+
+test('an Issue says whose login or plan keeps it from running', () => {
+  const automationHealth = { state: 'failed', message: 'Not logged in' } as const;
+  const issue = { wsId: 'w', id: 'i', title: 'Look', agentName: 'Codex', automationHealth } as IssueWithWorkspace;
+  expect(failedTrouble(issue).about).toMatch(/^Codex: The agent is not logged in\./);
+});

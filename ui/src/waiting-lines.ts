@@ -6,7 +6,7 @@ import { factLine, moment, timeSince, wordFormats } from './format.ts';
 import type { IconName } from './icon.tsx';
 import { issueHref, troubleOf, type IssueWithWorkspace } from './issues/issue-queries.ts';
 import type { JsonOrder } from './orders/order-queries.ts';
-import { plain, plainWords } from '@corvask/base/plain-words.ts';
+import { plain, plainWords, whoseTrouble } from '@corvask/base/plain-words.ts';
 import { reportHref, titleOf } from './report-title.ts';
 import type { Account } from './trading-queries.ts';
 
@@ -164,7 +164,8 @@ export const closedTrouble = (paths: readonly string[]): Trouble[] =>
 export const issueSubject = ({ wsId, id }: Pick<IssueWithWorkspace, 'wsId' | 'id'>): string => `issue ${wsId} ${id}`;
 
 export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
-  const { wsId, id, title, automationHealth: health } = issue;
+  const { wsId, id, title, agentName, automationHealth: health } = issue;
+  const { message = '' } = health ?? {};
   return {
     subject: issueSubject(issue),
     // Each run that fails is news; each further start that meets the same obstacle is not.
@@ -172,7 +173,7 @@ export const failedTrouble = (issue: IssueWithWorkspace): Trouble => {
     icon: 'waits',
     title,
     short: `${quoted(title)} ${troubleOf(issue)}`,
-    about: plainWords(health?.message ?? '') ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`,
+    about: whoseTrouble(message, agentName) + (plainWords(message) ?? `It ${troubleOf(issue)}. Its page shows what the agent said last.`),
     href: issueHref(wsId, id),
     help: { start: issue },
   };

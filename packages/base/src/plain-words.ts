@@ -528,3 +528,7 @@ export const plain = (text: string, here?: RemediesHere): string => plainWords(t
 /** The same for a chat, where the path of a file is of no use. */
 export const plainInChat = (text: string, here?: RemediesHere): string =>
   plain(text, { ...remediesInChat, ...here }).replace(/(?<![\w/:.])\/(?:[^\s/:]+\/)+(?=[^\s/:])/g, '');
+
+/** Stands before what such a text means: the owner may have logins and plans of several agent programs. */
+export const whoseTrouble = (text: string, agentName: string | undefined): string =>
+  agentName !== undefined && isProviderTrouble(text) ? `${agentName}: ` : '';

@@ -9,6 +9,8 @@ export interface ScheduleStanding {
   lastFiredAtMs: number | null;
   nextDueAtMs: number | null;
   automationHealth: IssueAutomationHealth;
+  /** What people call the agent program that does the next run. */
+  agentName?: string;
 }
 
 type Settings = Pick<IssueRecord, 'id' | 'title' | 'status' | 'priority' | 'assignee'> & IssueRunSettings;
@@ -107,6 +109,14 @@ export function flattenBoardRows({ workspaces }: Pick<IssueBoardSnapshot, 'works
 }
 
 function flatRow(row: IssueBoardRow, workspace: FlatIssueRow['workspace']): FlatIssueRow {
-  const { when, lastFiredAtMs: _fired, nextDueAtMs, connectorDesk: _desk, telegramConnector: _telegram, ...settings } = row;
+  const {
+    when,
+    lastFiredAtMs: _fired,
+    nextDueAtMs,
+    agentName: _agent,
+    connectorDesk: _desk,
+    telegramConnector: _telegram,
+    ...settings
+  } = row;
   return { ...settings, scheduled: when !== undefined, ...(nextDueAtMs && { nextDueAt: localTime(nextDueAtMs) }), workspace };
 }

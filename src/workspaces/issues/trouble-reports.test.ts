@@ -29,7 +29,7 @@ async function reporting() {
         const when = { kind: 'every', every: '1h' } as const;
         const issue = { id: `i${index}`, title: `Purchase ${index}`, what: 'Buy', when, ...more } as ScheduledWork['issue'];
         markers.follow('w', issue, { now: 0, since: () => 0, writtenAt: () => 0, isClosed: false, isBack: false });
-        return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message } };
+        return { wsId: 'w', issue, nextDueAtMs, automationHealth: { state, message }, agentName: 'Claude Code' };
       },
     );
     const tellOwner = async (_: string, text: string) => void told.push(text);
@@ -47,7 +47,8 @@ async function reporting() {
   return { look, run, requests, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 
-const failedText = '“Purchase 0” has failed. Your plan with the AI vendor is used up until Monday 9am. Ask an agent to run it again then.';
+const failedText =
+  '“Purchase 0” has failed. Claude Code: Your plan with the AI vendor is used up until Monday 9am. Ask an agent to run it again then.';
 
 test('a run that has failed is told of once, and an Issue that cannot run once until it can', async () => {
   await using home = await reporting();

@@ -1,5 +1,5 @@
 // An Issue that has failed or can't run says so where the owner is: as a report in the Inbox, which his chats get too.
-import { plainWords, remediesInChat } from '@corvask/base/plain-words.ts';
+import { plainWords, remediesInChat, whoseTrouble } from '@corvask/base/plain-words.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import { quoted } from '@corvask/uta-protocol/one-line.ts';
 import { longTime } from '#src/core/local-time.ts';
@@ -18,6 +18,8 @@ export interface ScheduledWork {
   automationHealth: IssueAutomationHealth;
   /** Null when it has no time to come. */
   nextDueAtMs: number | null;
+  /** What people call the agent program that does it. */
+  agentName?: string;
 }
 
 export interface TroubleReportOptions {
@@ -57,7 +59,7 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
     let knowledge: OwnerKnowledge;
     if (state === 'blocked' || state === 'missed') {
       knowledge = { told: state, toldUntil };
-      if (told !== state) trouble = ` ${troubleWords[state]}. ${held ?? reasonOf(health)}`;
+      if (told !== state) trouble = ` ${troubleWords[state]}. ${held ?? reasonOf(health, work)}`;
     } else {
       const limit = toldUntil === undefined ? 2 : MAX_NEW_RUNS; // of older ones, an older release has told
       const runs = headlessTasks.list({ issue: { workspaceId: wsId, issueId }, limit });
@@ -76,11 +78,8 @@ export async function reportIssueTroubles(options: TroubleReportOptions): Promis
 const isSameHalfDay = (a: number, b: number): boolean => Math.floor(a / HALF_DAY_MS) === Math.floor(b / HALF_DAY_MS);
 
 /** Of the runs that have failed unknown to the owner. `runs` are the newest ones of the Issue. */
-function failureText(
-  { issue, automationHealth: health, nextDueAtMs }: ScheduledWork,
-  runs: readonly HeadlessTaskRecord[],
-  toldUntil: number,
-): string | undefined {
+function failureText(work: ScheduledWork, runs: readonly HeadlessTaskRecord[], toldUntil: number): string | undefined {
+  const { issue, automationHealth: health, nextDueAtMs } = work;
   const missing = missingRuns(runs.filter((run) => !isStoppedByOwner(run)));
   const [run, ...others] = missing.filter(({ startedAt }) => startedAt > toldUntil);
   const known = missing.find(({ startedAt }) => startedAt <= toldUntil);
@@ -93,10 +92,11 @@ function failureText(
   const times = others.map(({ startedAt }) => longTime(startedAt)).join(', and on ');
   const also = times && ` Nor did it end well on ${times}.`;
   const next = nextDueAtMs === null ? '' : ` By itself, it runs next on ${longTime(nextDueAtMs)}.`;
-  return `${which} ${troubleWords[isCutOff(failure) ? 'interrupted' : 'failed']}. ${reasonOf(failure)}${also}${next}`;
+  return `${which} ${troubleWords[isCutOff(failure) ? 'interrupted' : 'failed']}. ${reasonOf(failure, work)}${also}${next}`;
 }
 
-const reasonOf = ({ message }: { message: string }): string => {
+const reasonOf = ({ message }: { message: string }, { agentName }: ScheduledWork): string => {
   const again = 'ask an agent to run it again'; // its next run doesn't make up for this month's purchase
-  return plainWords(message, { ...remediesInChat, again }) ?? 'Its page in Brivora shows what the agent said last.';
+  const words = plainWords(message, { ...remediesInChat, again }) ?? 'Its page in Brivora shows what the agent said last.';
+  return whoseTrouble(message, agentName) + words;
 };

@@ -55,14 +55,14 @@ test('the board shows the Issues of all workspaces, and whether their schedules 
   });
   const { workspaces, duplicateNames } = await views.issuesSnapshot();
   const rows = workspaces.flatMap(({ wsId, issues }) =>
-    issues.map((row) => [wsId, row.id, row.automationHealth?.state, row.nameCollision]),
+    issues.map((row) => [wsId, row.id, row.automationHealth?.state, row.agentName, row.nameCollision]),
   );
   expect(rows).toEqual([
-    ['desk', 'other', 'blocked', undefined],
-    ['desk', 'plain', undefined, true],
-    ['desk', 'typo', 'due', undefined],
-    ['desk', 'week', 'due', undefined],
-    ['lab', 'plain', 'blocked', true],
+    ['desk', 'other', 'blocked', 'pi', undefined],
+    ['desk', 'plain', undefined, undefined, true],
+    ['desk', 'typo', 'due', 'claude', undefined],
+    ['desk', 'week', 'due', undefined, undefined],
+    ['lab', 'plain', 'blocked', undefined, true],
   ]);
   expect(workspaces.map(({ unread }) => unread?.map(({ id }) => id))).toEqual([['half'], undefined]);
   expect(duplicateNames).toEqual(['Plain']);

@@ -130,6 +130,13 @@ export function createIssueViews(options: IssueViewOptions) {
     const owner = resolveIssueAssigneeSession(issue);
     const latest = moment.latestRun(wsId, issue.id);
     const blocks = options.executions.admission.blocks(issueAssigneeResumeId(issue.assignee) ?? '');
+    const runtime = issueAutomationRuntime({
+      sessionAgent: owner?.agent,
+      issueAgent: issue.agent && adapters.resolve(issue.agent).id, // a program that Brivora doesn't know is none that is missing
+      defaultAgent: moment.defaultAgent,
+      availability: moment.agents,
+      displayNameFor: (agent) => adapters.get(agent)?.displayName,
+    });
     const automationHealth = issueAutomationHealth({
       status: issue.status,
       now: moment.now,
@@ -138,13 +145,7 @@ export function createIssueViews(options: IssueViewOptions) {
       onlyTime: issue.when.kind === 'at' ? namedTime(issue.when, moment.now) : undefined,
       ownerState: issueAutomationOwnerState(issue.assignee, owner),
       sessionBlock: blocks.find(({ kind }) => kind !== 'user-cooldown')?.reason, // a cooldown ends without the owner
-      runtime: issueAutomationRuntime({
-        sessionAgent: owner?.agent,
-        issueAgent: issue.agent && adapters.resolve(issue.agent).id, // a program that Brivora doesn't know is none that is missing
-        defaultAgent: moment.defaultAgent,
-        availability: moment.agents,
-        displayNameFor: (agent) => adapters.get(agent)?.displayName,
-      }),
+      runtime,
       refused: marks.refused,
       latestRun: latest && {
         taskId: latest.taskId,
@@ -154,7 +155,12 @@ export function createIssueViews(options: IssueViewOptions) {
         decisions: decisionsOf(latest),
       },
     });
-    return { lastFiredAtMs, nextDueAtMs: isTerminalStatus(issue.status) ? null : nextDueAtMs, automationHealth };
+    return {
+      lastFiredAtMs,
+      nextDueAtMs: isTerminalStatus(issue.status) ? null : nextDueAtMs,
+      automationHealth,
+      ...(runtime && { agentName: runtime.displayName }),
+    };
   }
 
   async function boardOf(workspace: WorkspaceMeta, moment: Moment): Promise<IssueBoardWorkspace> {

@@ -113,6 +113,7 @@ export function nextRun(issue: Partial<Pick<IssueBoardRow, 'nextDueAtMs' | 'auto
 export type IssueRun = Pick<HeadlessTaskRecord, 'taskId' | 'status' | 'startedAt' | 'finishedAt' | 'durationMs'> & {
   trigger: NonNullable<HeadlessTaskRecord['trigger']>;
   issueTitle: string;
+  agentName?: string;
   /** What it found out, in a sentence. */
   finding?: string;
 };

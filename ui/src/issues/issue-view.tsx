@@ -7,6 +7,7 @@ import { patch, post } from '../api.ts';
 import { Button } from '../button.tsx';
 import { Select } from '../fields.tsx';
 import { ForeignWords } from '../foreign-words.tsx';
+import { factLine } from '../format.ts';
 import { formHandler } from '../form-handler.ts';
 import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { isOwnerQuestion, useTakeovers } from '../sessions/takeover-queries.ts';
@@ -91,7 +92,7 @@ function Details({
         <Problem error={change.error} />
         <dl>
           <dt>Who</dt>
-          <dd>{assigneeSession?.displayName ?? assigneeName(issue.assignee)}</dd>
+          <dd>{factLine(assigneeSession?.displayName ?? assigneeName(issue.assignee), issue.agentName)}</dd>
           {issue.when && (
             <>
               <dt>When</dt>

@@ -1,4 +1,4 @@
-import { moment } from '../format.ts';
+import { factLine, moment } from '../format.ts';
 import { issueHref, type IssueWithWorkspace } from '../issues/issue-queries.ts';
 import { bubbleWords, moodWords, useOfficeFloor, type Worker } from '../office/floor-queries.ts';
 import { sessionTitle, useAgentNames } from '../sessions/session-queries.ts';
@@ -28,7 +28,7 @@ export function AtWork({ next }: { next: IssueWithWorkspace | undefined }) {
           mark={<i class="dot rest" />}
           title={`Next: ${next.title}`}
           href={issueHref(next.wsId, next.id)}
-          about={moment(next.nextDueAtMs)}
+          about={factLine(next.agentName, moment(next.nextDueAtMs))}
         />
       )}
     </Lines>

@@ -65,7 +65,7 @@ export function Automation() {
 }
 
 function Scheduled({ issue }: { issue: IssueWithWorkspace }) {
-  const { wsId, id, place, title, when: schedule, automationHealth: health } = issue;
+  const { wsId, id, place, title, when: schedule, agentName, automationHealth: health } = issue;
   const isTrouble = troubleOf(issue) !== undefined;
   return (
     <Line
@@ -75,7 +75,7 @@ function Scheduled({ issue }: { issue: IssueWithWorkspace }) {
       href={issueHref(wsId, id)}
       about={
         <>
-          {factLine(`Next: ${nextRun(issue)}`, schedule && scheduleInWords(schedule), place)}
+          {factLine(`Next: ${nextRun(issue)}`, schedule && scheduleInWords(schedule), agentName, place)}
           {health && !['healthy', 'not_started', 'due'].includes(health.state) && (
             <span class={isTrouble ? 'needs' : undefined}>
               <span class="clipped">{plainWords(health.message) ?? `It ${troubleOf(issue) ?? 'waits'}. Its page shows why.`}</span>
@@ -104,7 +104,7 @@ function LastRuns({ issues }: { issues: IssueWithWorkspace[] }) {
   return (
     <Lines title="Last runs" foot={button}>
       {runs.map((run) => {
-        const { taskId, status, startedAt, durationMs, finding } = run;
+        const { taskId, status, startedAt, durationMs, finding, agentName } = run;
         const { title, href } = issueOfRun(run, issues);
         return (
           <Line
@@ -117,7 +117,7 @@ function LastRuns({ issues }: { issues: IssueWithWorkspace[] }) {
               <>
                 {status === 'done' && finding !== undefined && <span class="clipped">{plainExcerpt(finding)}</span>}
                 {status === 'done' && <OutcomeOfRun id={taskId} />}
-                {`${runWords(status, durationMs)} · ${moment(startedAt)}`}
+                {factLine(runWords(status, durationMs), agentName, moment(startedAt))}
               </>
             }
           />

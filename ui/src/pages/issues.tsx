@@ -144,7 +144,8 @@ function Column({ name, isUrgent = false, issues, openId }: ColumnProps) {
 
 /** The first thing to know of it, and where it lies. */
 function About({ issue }: { issue: IssueWithWorkspace }) {
-  const { place, assignee, when } = issue;
+  const { assignee, when } = issue;
+  const place = factLine(!isOver(issue) && issue.agentName, issue.place);
   const trouble = isOver(issue) ? undefined : troubleOf(issue);
   if (trouble !== undefined) {
     return (
