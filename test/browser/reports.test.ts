@@ -191,6 +191,7 @@ browserTest('on the phone a file opens below its report or leads back to what na
   const page = await owner.open('/inbox', phone);
   await pictured(page, 'inbox');
   await page.getByRole('link', { name: 'Gold on day 105.' }).click();
+  await page.locator('main:focus').waitFor(); // a screen reader goes on there: the list has gone
   await page.getByRole('article').getByRole('link', { name: 'out/gold.md' }).click();
   await page.getByText('It shines').waitFor();
   await page.getByText('Gold on day 105. out').waitFor();
