@@ -107,6 +107,39 @@ test.for<GatewayCase>([
   expect((await account.reader.getPositions()).map(({ avgCost }) => avgCost)).toEqual(after ? [String(after[1])] : []);
 });
 
+test('what has come while the owner went on trading was not there all the time, unlike what the gateway had left out', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  const { positions } = gateway.book;
+  const write = async (conId: number) => {
+    await account.market.learnInstrument(`ibkr|${conId}`);
+    account.stagePlaceOrder({ nerithId: `ibkr|${conId}`, action: 'SELL', orderType: 'MKT', totalQuantity: '2' });
+    await push();
+  };
+  const newestAfter = async (change: () => unknown) => {
+    await change();
+    await passMinutes(opened);
+    return toldBy(account)?.[0]?.[0];
+  };
+  await write(put);
+  await passMinutes(opened);
+  const shares = { size: new Decimal(200), cost: new Decimal(100) };
+  const assigned = newestAfter(() => {
+    positions.delete(put);
+    positions.set(AAPL, shares);
+    return write(call);
+  });
+  expect(await assigned).toMatch(/200 AAPL have come → Probably assigned by the broker$/);
+  expect(await newestAfter(() => positions.delete(AAPL))).toMatch(/^Your 200 AAPL are gone/);
+  expect(await newestAfter(() => positions.set(AAPL, shares))).toMatch(/Probably there all the time: the broker had left it out$/);
+  await newestAfter(() => positions.delete(AAPL));
+  const boughtElsewhere = newestAfter(() => {
+    positions.set(AAPL, { ...shares, cost: new Decimal(90) });
+    return write(call);
+  });
+  expect(await boughtElsewhere).toBe('200 AAPL have come → No order from here has done that');
+});
+
 test.for([
   [20, 50, '10 AAPL have come'],
   [1, 1000, 'Your 9 AAPL are gone'],

@@ -178,7 +178,9 @@ export class PositionChanges {
     const isOverclosed = lastOrder?.isClose === true && lastOrder.side === (counted.lt(0) ? 'SELL' : 'BUY');
     const before = isOverclosed && !signedSize(told).mul(counted).gt(0) ? zero : counted;
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
-    const costBefore = toDecimal((git.toldPositionOf(nerithId, before) ?? told)?.avgCost);
+    // A commit may have told already of what has just come: that says nothing of what was there before.
+    const positionBefore = before.isZero() ? git.lostPosition(nerithId) : (git.toldPositionOf(nerithId, before) ?? told);
+    const costBefore = toDecimal(positionBefore?.avgCost);
     const costs = { costBefore, costAfter: toDecimal(position?.avgCost) };
     return { contract, counted, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) };
   }

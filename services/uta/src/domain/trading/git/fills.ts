@@ -97,6 +97,8 @@ export class LedgerFills {
   readonly list: Fill[] = [];
   /** By `nerithId`, every position that commits tell of, as it was last. A difference names its instrument by that alone. */
   readonly positions = new Map<string, Position>();
+  /** By `nerithId`, what has gone without an order, as it was before. */
+  readonly lostPositions = new Map<string, Position>();
   /** By holding, the place behind its newest difference: what its orders had filled by then was counted, so all else has filled later. */
   readonly #settledAt = new Map<string, number>();
   /** By holding, what no difference has shown yet. */
@@ -123,6 +125,7 @@ export class LedgerFills {
     const position = this.positions.get(nerithId);
     const contract = position?.contract ?? { nerithId };
     this.positionBook.add(contract, new Decimal(quantityDelta));
+    if (position && this.positionBook.sizeOf(nerithId).isZero()) this.lostPositions.set(nerithId, position);
     const side = new Decimal(quantityDelta).lt(0) ? 'SELL' : 'BUY';
     const isFirstReading = Date.parse(timestamp) - this.#firstTime! < firstReadingMs;
     const [earliest, latest] = [place - 0.5 - resultsMeanwhile, place - 0.5 - resultsSinceSeen];

@@ -98,9 +98,13 @@ export class LedgerReader {
 
   /** A position as it was told last with this size: news of its orders may have told what a split has made of it since. */
   toldPositionOf(nerithId: string, size: Decimal): Position | undefined {
-    if (size.isZero()) return undefined; // what has just come isn't looked for in the commits of years
     const isSame = (one: Position) => one.contract.nerithId === nerithId && signedSize(one).eq(size);
     return this.history.commits.findLast(({ stateAfter }) => stateAfter.positions.some(isSame))?.stateAfter.positions.find(isSame);
+  }
+
+  /** A position as it was before it had gone without an order, the last time. */
+  lostPosition(nerithId: string): Position | undefined {
+    return this.history.ledgerOrders.fills.lostPositions.get(nerithId);
   }
 
   /** Every position that the ledger has told of, as it was last. */
