@@ -62,5 +62,15 @@ browserTest('the owner reads what shares in London cost in his form, and what a 
   await dialog.getByText(/^Bought 100 VOD/).waitFor();
   await dialog.getByRole('button', { name: 'Done' }).click();
   await page.getByText(/^Lent to you by the broker, with interest: 7\d\.\d\d GBP\. It ends when you change money/).waitFor();
+
+  // A call with a stop for its shares: what that may bring one day is no cash yet.
+  for (const [conId, terms] of [
+    [900002, { totalQuantity: '1', orderType: 'LMT', lmtPrice: '5' }],
+    [265598, { totalQuantity: '100', orderType: 'STP', auxPrice: '80' }],
+  ] as const)
+    await system.post(`/api/trading/uta/${id}/wallet/stage-place-order`, { nerithId: `${id}|${conId}`, action: 'SELL', ...terms });
+  expect((await system.post(`/api/trading/uta/${id}/wallet/commit`, { message: 'Income' })).status).toBe(200);
+  await page.goto(`${system.url}/orders`);
+  await page.getByText(/^without sales that wait for their price, now /).waitFor();
   expect(owner.problems).toEqual([]);
 });
