@@ -502,6 +502,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /You may have to deliver 100 AAPL .* which you don’t hold then: /,
   ],
   [
+    'another call, with a strike that covers come to first',
+    [placing('SELL', 1, {}, call)],
+    { held: [holding(100), heldOption(1, option('C', 110), 'short')] },
+    /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
+  ],
+  [
     'a stop for them',
     [placing('SELL', 100, stop(80))],
     { held: [holding(100), heldOption(1, call, 'short')] },
