@@ -37,6 +37,14 @@ test.for<[Row[], string]>([
     ],
     'Your 1 short AAPL put 90 2030-01-18 is gone, 2 short AAPL put 45 2030-01-18 have come, and 100 AAPL have come → Probably split, merged or renamed',
   ],
+  [
+    [
+      [call, -1, 0],
+      [share, 100, 0, 80],
+      [{ symbol: 'SPY', secType: 'STK' }, 0, 10, 0, 500],
+    ],
+    'Your 1 short AAPL call 110 2030-01-18 is gone, your 100 AAPL are gone, and 10 SPY have come → Probably assigned by the broker. No order from here has done that',
+  ],
   [[[perpetual, -3, -1]], 'Your 2 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],
   [[[share, 10, -5, 80, 90]], 'Your 10 AAPL are gone, and 5 short AAPL have come → No order from here has done that'],

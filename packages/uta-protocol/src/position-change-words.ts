@@ -79,7 +79,8 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
   if (before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter)) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;
-  if (isShare(change) && changes.some((one) => isOption(one) && hasShrunk(one))) return undefined; // told with the options
+  const hasLostOptions = changes.some((one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol);
+  if (isShare(change) && hasLostOptions) return undefined; // told with the options
   return 'No order from here has done that';
 }
 
