@@ -21,8 +21,8 @@ test.for([
     'a demo account sees an order for coins to its end, and what is remembered of perpetuals',
     true,
     undefined,
-    /ok {5}okx\n[^]*only reduces: true\n.*once all is sold: Cancelled\n.*half was sold before: nothing\nok {5}okx/,
-    'canceled filled filled canceled filled filled filled filled filled filled filled',
+    /ok {5}okx\n[^]*only reduces: true\n.*once all is sold: Cancelled\n.*half was sold before: nothing\n.*made smaller, with its profit\nok {5}okx/,
+    'canceled filled filled canceled filled filled filled filled filled filled filled filled filled',
   ],
   ['a live key is refused', false, 1, /FAILED okx: The exchange refuses the key/, ''],
 ] as const)('%s', async ([, demo, code, line, states]) => {
