@@ -206,10 +206,14 @@ const stayingRank = (group: readonly AnyOpenOrder[]): number => {
   return group.every(cannotOpenPosition) ? 1 : 2;
 };
 
-/** Whether exits wait for an order that waits itself. Some exchanges keep both exits of a position as one order: a stop that takes profit, too. */
-export function hasExits(orders: readonly AnyOpenOrder[], { orderId, order, tpsl }: AnyOpenOrder): boolean {
-  const isPair = order.orderType?.startsWith('STP') && tpsl?.stopLoss === undefined;
-  return (tpsl !== undefined && !isPair) || orders.some(({ attachedTo }) => attachedTo !== undefined && attachedTo === orderId);
+/** Some exchanges keep both exits of a position as one order: a stop that takes profit, too. */
+export const isExitPair = ({ order, tpsl }: Pick<AnyOpenOrder, 'order' | 'tpsl'>): boolean =>
+  order.orderType?.startsWith('STP') === true && tpsl !== undefined && tpsl.stopLoss === undefined;
+
+/** Whether exits wait for an order that waits itself. */
+export function hasExits(orders: readonly AnyOpenOrder[], one: AnyOpenOrder): boolean {
+  const { orderId, tpsl } = one;
+  return (tpsl !== undefined && !isExitPair(one)) || orders.some(({ attachedTo }) => attachedTo !== undefined && attachedTo === orderId);
 }
 
 /** What an order has filled while it goes on waiting: its exits, which are for all of it, may end that although it was sold before. */

@@ -217,6 +217,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /promised/,
     'missing',
   ],
+  ...[3, 8].map((quantity): [string, object[], Account, RegExp, 'missing'?] => [
+    `a sale of ${quantity} of 5 of a perpetual beside a stop that could open a position`,
+    [placing('SELL', quantity, {}, perpetual)],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 3, stop(90), { contract: perpetual, keepsNothing: true })],
+    },
+    /promised to other orders already, so it may be refused or sell too much/,
+    ...(quantity > 5 ? ([] as const) : (['missing'] as const)),
+  ]),
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
@@ -252,6 +262,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('BUY', 1, {}, undefined, { tpsl: { stopLoss: { price: '95' } } })],
     { last: '93' },
     /^A stop loss at 95 would sell at once/,
+  ],
+  [
+    'a stop that follows the price, kept as one order with the profit',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '93' } }],
+    { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(90), { tpsl: { takeProfit: { price: '110' } } })] },
+    /belongs below/,
+    'missing',
   ],
   [
     'an order that has ended',
