@@ -118,6 +118,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Changed',
     'Buy 10 AAPL (share, USD) at 91.00 USD or less, valid today.',
   ],
+  [
+    'a change of an order that was read before it',
+    change,
+    accepted('submitted'),
+    { orders: [atBroker('1', '90')] },
+    'Changed',
+    'Buy 10 AAPL (share, USD) at 91.00 USD or less, valid today.',
+  ],
   ['a cancellation', cancellation, accepted('cancelled'), { orders: [atBroker('1', '90')] }, 'Cancelled', `${wordsOfLimit}.`],
   ['one that came too late', cancellation, accepted('filled'), {}, 'The order was not cancelled', /^It is too late: the order was filled/],
   [

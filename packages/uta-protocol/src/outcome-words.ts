@@ -153,7 +153,10 @@ function fateReport(
   }
   if (!isTrade && (status === 'unknown' ? isMade(operation, order) : success)) {
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
-    const text = newest ? orderSentence(newest, formats) : capitalize(words.order ?? sentenceOf(words));
+    const changes = operation.action === 'modifyOrder' ? operation.changes : {}; // the order may have been read before it was changed
+    const text = newest
+      ? orderSentence({ ...newest, order: { ...newest.order, ...changes } }, formats)
+      : capitalize(words.order ?? sentenceOf(words));
     return { kind: 'done', title: pastTense[verb] ?? 'Done', text: `${text}.` };
   }
   switch (status) {
