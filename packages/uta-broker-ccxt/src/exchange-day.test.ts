@@ -213,7 +213,7 @@ const stop = { action: 'SELL' as const, orderType: 'STP', tif: 'GTC', totalQuant
 test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also by an account that has to ask for stops', async (key) => {
   const { broker, contract } = await open({ exchange: 'bybit', answers: bybitAnswers({ hidesStops: true }), key });
   const { orderId = '' } = await broker.placeOrder(contract, copyOrder(stop), undefined, 'an-id');
-  const waiting = { orderId, order: { orderType: 'STP', auxPrice: new Decimal(90) }, orderState: { status: 'Submitted' } };
+  const waiting = { orderId, order: { orderType: 'STP', tif: 'GTC', auxPrice: new Decimal(90) }, orderState: { status: 'Submitted' } };
   expect(await broker.getOpenOrders!()).toMatchObject([waiting]);
   expect(await broker.getOrder(orderId)).toMatchObject(waiting);
   expect(await broker.findSentOrder!('an-id', contract, copyOrder(stop))).toEqual([orderId]);

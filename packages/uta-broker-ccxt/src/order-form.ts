@@ -148,7 +148,8 @@ export function openOrderOf(
     order: copyOrder({
       action: order.side === 'buy' ? 'BUY' : order.side === 'sell' ? 'SELL' : '',
       orderType: terms.trail ? 'TRAIL' : hasTrigger ? waits : plainType,
-      tif: order.timeInForce ?? 'GTC',
+      // A stop waits until it is cancelled, also where the exchange tells of what it sends then, which is valid at once only.
+      tif: ((hasTrigger || terms.trail) && !isLimit ? undefined : order.timeInForce) ?? 'GTC',
       ...(amount && { totalQuantity: amount }),
       ...(isLimit && { lmtPrice: price }),
       ...((hasTrigger && !terms.trail && { auxPrice: trigger ?? takeProfit }) as Partial<Order>),

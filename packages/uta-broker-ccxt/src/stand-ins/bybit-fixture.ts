@@ -12,6 +12,7 @@ const rowOf = (order: BookOrder) => ({
   symbol: 'SOLUSDT',
   side: capital(order.side),
   orderType: order.price === undefined ? 'Market' : 'Limit',
+  timeInForce: order.price === undefined ? 'IOC' : 'GTC',
   price: order.price ?? '0',
   qty: order.quantity ?? order.filled,
   cumExecQty: order.filled,
