@@ -82,8 +82,8 @@ export interface OpenOrder {
   endsWithPosition?: true;
   /** For an exit whose entry still waits: the id of that order. */
   attachedTo?: string;
-  /** The ledger knows that it was placed to open a position, or to add to one, and not to end one. */
-  opensPosition?: true;
+  /** Whether it was placed to open a position, or to add to one, and not to end one. Missing where the ledger doesn't know. */
+  opensPosition?: boolean;
   /** It has ended since a change has put another order in its place, which has this id. */
   replacedBy?: string;
   /** The orders whose cancellation ends this one, too: a stop can be lost with a take profit. */

@@ -158,6 +158,19 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid today, short by 5 already: this would sell still more',
     { position: { side: 'short', quantity: '5' } },
   ],
+  [
+    placing({ totalQuantity: '5' }),
+    'Buy 5 AAPL (share, NASDAQ, USD) at the market, valid today, short 3 now: buying more opens a long position',
+    { position: { side: 'short', quantity: '3' } },
+  ],
+  [placing({ totalQuantity: '3' }), expect.stringMatching(/valid today$/), { position: { side: 'short', quantity: '3' } }],
+  [placing({ totalQuantity: '5' }), expect.stringMatching(/valid today$/), { position: { side: 'long', quantity: '3' } }],
+  [placing({ totalQuantity: '5' }, call), expect.stringMatching(/valid today$/), { position: { side: 'short', quantity: '3' } }],
+  [
+    { action: 'modifyOrder', orderId: '7', changes: { totalQuantity: '20' } },
+    expect.stringMatching(/^Change the quantity from 10 to 20: Sell 10/),
+    { order: { ...stop, onlyReduces: true }, position: { side: 'long', quantity: '10' } },
+  ],
   [{ action: 'cancelOrder', orderId: '7' }, 'Cancel: order 7'],
   [
     { action: 'cancelOrder', orderId: '7' },

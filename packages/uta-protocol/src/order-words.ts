@@ -13,7 +13,7 @@ import {
   crossingOrders,
   waitsForTrigger,
   holdingKey,
-  isBoughtBefore,
+  isOpenedBefore,
   signedSize,
   unfilledQuantity,
   type AnyOpenOrder,
@@ -196,47 +196,50 @@ const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords
     ? [{ name: 'but', text: `the order has ended: ${inOneLine(order.orderState.status).toLowerCase()}` }]
     : [];
 
-const withOrderChanges = ({ contract, order }: WordedOrder, changes: object) =>
-  ({ contract, order: { ...order, ...changes } }) as WordedOrder;
+const withOrderChanges = ({ contract, order, onlyReduces }: WordedBrokerOrder, changes: object) =>
+  ({ contract, order: { ...order, ...changes }, onlyReduces }) as WordedBrokerOrder;
 
 /** Whether who sells more than he holds has a short position. Of coins there is none, and money is lent: the sums tell that. */
 export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
+
+/** What an order for more than it can end opens. Who isn't short and buys knows that he buys, as does who buys more options than he has written. */
+function turnTerm(
+  { contract, order, onlyReduces }: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces'>,
+  { position, openOrders = [], formats = plainFormats }: WordsContext,
+): OperationWords['terms'][number] | undefined {
+  if (position === undefined || !mayOpenShort(contract) || onlyReduces) return undefined;
+  const isSale = order.action === 'SELL';
+  const isOption = ['OPT', 'FOP'].includes(contract.secType);
+  const toEnd = signedSize(position).mul(isSale ? 1 : -1); // below zero where it adds to the position
+  if (!isSale && (isOption || !toEnd.gt(0))) return undefined;
+  if (unfilledQuantity(order).lte(Decimal.max(0, toEnd))) return undefined;
+  if (waitsForTrigger(order.orderType) && isOpenedBefore([...openOrders, { contract, order }], { contract, action: order.action }, toEnd)) {
+    return undefined;
+  }
+  const size = formats.number(toEnd.abs().toFixed());
+  if (!isSale) return { name: 'short', text: `${size} now: buying more opens a long position` };
+  return {
+    ...(toEnd.lt(0)
+      ? { name: 'short', text: `by ${size} already: this would sell still more` }
+      : { name: 'held', text: `${size} now: selling more ${isOption ? 'writes options' : 'opens a short position'}` }),
+    // What an option obliges to is told by itself, and what waits for a purchase can't fill before it.
+    ...(!isOption && !order.parentId && { opensShort: true }),
+  };
+}
 
 /**
  * What an order would do besides, with what is held and what waits at the broker. A change that doesn't enlarge an order competes with the
  * others no more than before.
  */
 function warningTerms(
-  { contract, order, tpsl }: WordedOrder,
-  { position, openOrders = [], formats = plainFormats }: WordsContext,
+  one: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces'>,
+  context: WordsContext,
   addsQuantity = true,
 ): OperationWords['terms'] {
-  const terms: OperationWords['terms'] = [];
-  const heldQuantity = position?.side === 'long' ? String(position.quantity) : '0';
-  if (
-    order.action === 'SELL' &&
-    position !== undefined &&
-    mayOpenShort(contract) &&
-    unfilledQuantity(order).gt(decimalIfSet(heldQuantity) ?? 0) &&
-    !(
-      waitsForTrigger(order.orderType) &&
-      isBoughtBefore([...openOrders, { contract, order }], { contract, action: 'SELL' }, signedSize(position))
-    )
-  ) {
-    const isShort = position?.side === 'short';
-    const isOption = ['OPT', 'FOP'].includes(contract.secType);
-    // What an option obliges to is told by itself, and what waits for a purchase can't fill before it.
-    const opensShort = !isOption && !order.parentId;
-    terms.push({
-      ...(isShort
-        ? { name: 'short', text: `by ${formats.number(String(position.quantity))} already: this would sell still more` }
-        : {
-            name: 'held',
-            text: `${formats.number(heldQuantity)} now: selling more ${isOption ? 'writes options' : 'opens a short position'}`,
-          }),
-      ...(opensShort && { opensShort }),
-    });
-  }
+  const { contract, order, tpsl } = one;
+  const { position, openOrders = [], formats = plainFormats } = context;
+  const turn = turnTerm(one, context);
+  const terms = turn ? [turn] : [];
   // The stop that keeps no coins is in nobody's way, unless it goes on beside a position that this order turns round. It may have too few coins
   // itself, which is told of it.
   const turns = mayOpenShort(contract) && unfilledQuantity(order).gt(decimalIfSet(position?.quantity) ?? Infinity);

@@ -235,6 +235,44 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(10)] },
     'Cash after it 6200.00 USD, now 5000.00',
   ],
+  ...[
+    { what: 'that goes out at the market', entry: {}, ties: {} },
+    { what: 'that waits', entry: limit(100), ties: {} },
+    { what: 'with exits of one group', entry: {}, ties: { ocaGroup: 'g' } },
+    { what: 'with exits that wait for it', entry: { ...limit(100), orderId: 7 }, ties: { parentId: 7 } },
+  ].flatMap(({ what, entry, ties }) =>
+    (['BUY', 'SELL'] as const).map((side): [string, object[], Account, RegExp] => {
+      const exit = side === 'BUY' ? 'SELL' : 'BUY';
+      const [loss, profit] = side === 'BUY' ? [90, 110] : [110, 90];
+      return [
+        `the sum of a position ${what} (${side}), not of its exits`,
+        [placing(side, 3, entry), placing(exit, 3, { ...stop(loss), ...ties }), placing(exit, 3, { ...limit(profit), ...ties })],
+        {},
+        /^(?:About|Up to) 300.00 USD$/,
+      ];
+    }),
+  ),
+  ...(['long', 'short'] as const).map((side): [string, object[], Account, string] => [
+    `the sum of a stop and a profit that are each for all of a ${side} position`,
+    [stop(side === 'long' ? 90 : 110), limit(side === 'long' ? 110 : 90)].map((terms) =>
+      placing(side === 'long' ? 'SELL' : 'BUY', 3, terms),
+    ),
+    { held: [holding(3, side)] },
+    'About 330.00 USD',
+  ]),
+  [
+    'the sum of two sales that are each for a part',
+    [placing('SELL', 5, stop(90)), placing('SELL', 5, limit(110))],
+    { held: [holding(10)] },
+    'About 1000.00 USD',
+  ],
+  [
+    'the cash of who sells short with a stop and a profit',
+    [placing('SELL', 60), placing('BUY', 60, stop(110)), placing('BUY', 60, limit(90))],
+    {},
+    /more than your cash/,
+    'missing',
+  ],
   [
     'a part of a short position that has grown',
     [placing('BUY', 10)],

@@ -1,7 +1,7 @@
 // What an order means for its account, from what the page has read of it.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
-import { buybacksLeft, oversizedStops } from '@corvask/uta-protocol/holding.ts';
+import { oversizedStops } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
@@ -34,7 +34,7 @@ export const staleStopsQuery = (id: string) => ({
     // In this order: a stop that is filled meanwhile is no longer among the orders.
     const { positions } = await positionsQuery(id).queryFn();
     const { orders } = await workingOrdersQuery(id).queryFn();
-    return [...oversizedStops(orders, positions), ...buybacksLeft(orders, positions)];
+    return oversizedStops(orders, positions);
   },
   refetchInterval: every(60_000),
 });

@@ -333,10 +333,11 @@ export class AccountReader {
     const { orders } = this.#options.git;
     const attachedTo = orders.pendingEntryOrderId(order.orderId);
     const replacedBy = orders.newestId(order.orderId);
+    const isExit = orders.find(order.orderId)?.isExit;
     return {
       ...order,
       ...(attachedTo !== undefined && { attachedTo }),
-      ...(orders.find(order.orderId)?.isExit === false && { opensPosition: true }),
+      ...(isExit !== undefined && { opensPosition: !isExit }),
       ...(replacedBy !== order.orderId && { replacedBy }),
     };
   };
