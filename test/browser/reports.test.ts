@@ -52,7 +52,8 @@ browserTest('the owner reads reports and Issues: their text shows, nothing of it
   const page = await owner.open('/inbox');
   const asked: string[] = [];
   page.on('request', (request) => asked.push(request.url()));
-  await page.getByRole('link', { name: 'What I found' }).click();
+  await page.getByRole('link', { name: 'What I found' }).press('Enter');
+  await expect.poll(() => page.evaluate('document.activeElement.ariaLabel')).toMatch(/^What I found/); // a screen reader says it
   await page.getByRole('cell', { name: 'AAPL & Co & more' }).waitFor();
   await page.getByText('<script>').waitFor();
   await page.getByText('click me').click();

@@ -57,6 +57,22 @@ test.for(sides)('the owner is told of the stop that %s shares have left, also on
   expect(outcomesOf(account)).toContain('stopTooLarge');
 });
 
+test('of a stop that a split has left too large the owner reads what it is for now', async () => {
+  await using opened = await openAtAlpaca({ cash: '100000' });
+  const { account, push, alpaca } = opened;
+  const order = { nerithId: 'alpaca|AAPL', totalQuantity: '10' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  await push();
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  await push();
+  await passTime(opened);
+  alpaca.positions.set('AAPL', { qty: new Decimal(2), average: new Decimal(400) }); // a half was paid out
+  Object.assign(alpaca.orders.at(-1)!, { qty: new Decimal(3), stop: new Decimal(320) });
+  await passTime(opened);
+  const news = account.git.status().refused?.find(({ outcomes }) => outcomes?.includes('stopTooLarge'));
+  expect(news?.operations).toEqual([expect.stringMatching(/^Sell 3 AAPL .* falls to 320/)]);
+});
+
 test.for(sides.flatMap((side) => [0, 4].map((left) => [...side, left] as const)))(
   'the owner is told of the limit order that was to take the profit of %s shares, too (%s, %s, %s; %i of 10 are left)',
   async ([, action, ending, price, left]) => {

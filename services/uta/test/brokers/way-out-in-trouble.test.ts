@@ -293,7 +293,7 @@ test('a stop of which the page could not hear stops the sale, though the questio
   const { account, gateway } = opened;
   const [{ nerithId } = expect.unreachable()] = await buyWithStops({ account, nerithIds: ['ibkr|265598'] });
   gateway.fail({ request: 'open orders', act: 'drop', times: 2 });
-  const error = expect.stringMatching(/^closePosition: Another order is there by now\. Cancel that one first: Sell 1 AAPL/);
+  const error = expect.stringMatching(/^closePosition: The position and its orders are not as you have read them/);
   expect(await closeAtOnce(account, 'Out', { nerithId, cancelFirst: [] }, Infinity)).toMatchObject({ error });
   await opened[Symbol.asyncDispose]();
 });

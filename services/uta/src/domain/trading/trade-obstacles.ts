@@ -106,8 +106,12 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
       listed.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one))),
       positions,
     ) ?? [];
+  // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
+  if (isRead && reason === unreadText) return 'The position and its orders are not as you have read them. Read once more what you would send.';
   return reason && `${reason} ${cancelAdvice(orders)}`;
 }
+
+const unreadText = 'Another order is there by now.';
 
 const besideWaitingText =
   'Until the market opens, the order before it waits, and the broker takes none the other way beside that. Give that one a stop of its own instead.';
@@ -158,7 +162,7 @@ function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside
         position,
       ),
     ],
-    ['Another order is there by now.', isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position)) : []],
+    [unreadText, isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position)) : []],
   ];
   return obstacles.find(([, inTheWay]) => inTheWay.length > 0);
 }

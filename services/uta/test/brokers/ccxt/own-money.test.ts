@@ -73,7 +73,7 @@ test.for(exchangeRows.filter(({ exchange }) => exchange !== 'hyperliquid'))(
     }
     await using slow = await open(row, undefined, { answerMs });
     const { account, placeStop, position, sellAll } = slow;
-    expect(await sellAll(placeStop)).toMatchObject({ ok: false, error: expect.stringContaining('Another order is there by now') });
+    expect(await sellAll(placeStop)).toMatchObject({ ok: false, error: expect.stringContaining('not as you have read them') });
     expect(await account.reader.getWaitingOrders()).toMatchObject([{ order: { action: 'SELL' } }]);
     expect(await sellAll()).toMatchObject({
       ok: true,
