@@ -107,7 +107,8 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
       positions,
     ) ?? [];
   // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
-  if (isRead && reason === unreadText) return 'The position and its orders are not as you have read them. Read once more what you would send.';
+  if (isRead && reason === unreadText)
+    return 'The position and its orders are not as you have read them. Read once more what you would send.';
   return reason && `${reason} ${cancelAdvice(orders)}`;
 }
 
