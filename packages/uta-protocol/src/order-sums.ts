@@ -32,7 +32,7 @@ export interface OrderTotal {
 
 /**
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
- * which one ends the others, all but the largest. So do exits that wait for more than their position, such as a stop and a profit for all of it.
+ * which one ends the others, all but the largest. Such are also exits that wait for more than their position, as a stop and a profit for all of it.
  */
 function tradesToCount(weighed: readonly Trade[]): (Trade & { isExit: boolean })[] {
   const lastChanges = new Map(weighed.flatMap(({ operation }, index) => ('orderId' in operation ? [[operation.orderId, index]] : [])));

@@ -202,7 +202,10 @@ const withOrderChanges = ({ contract, order, onlyReduces }: WordedBrokerOrder, c
 /** Whether who sells more than he holds has a short position. Of coins there is none, and money is lent: the sums tell that. */
 export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
 
-/** What an order for more than it can end opens. Who isn't short and buys knows that he buys, as does who buys more options than he has written. */
+/**
+ * What an order opens that is for more than it can end. A purchase tells that to whoever is short alone, and never of options: bought, they oblige to
+ * nothing.
+ */
 function turnTerm(
   { contract, order, onlyReduces }: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces'>,
   { position, openOrders = [], formats = plainFormats }: WordsContext,
