@@ -108,7 +108,8 @@ test.for(Object.keys(venues))('at %s an order that is placed after the owner has
   const { account, readClose, sell, place, nerithId } = opened;
   expect((await readClose()).ordersInTheWay).toEqual([]);
   const stop = await place({ action: 'SELL', orderType: 'STP', auxPrice: '80' });
-  expect(await sell([])).toMatchObject({ ok: false, error: expect.stringContaining(stop) });
+  const reason = name === 'Interactive Brokers' ? 'not as you have read them' : stop; // others would refuse the sale beside it
+  expect(await sell([])).toMatchObject({ ok: false, error: expect.stringContaining(reason) });
   const { ordersInTheWay } = await readClose();
   expect(await sell(ordersInTheWay.map(({ orderId }) => orderId))).toMatchObject({ ok: true, result: { rejected: [] } });
   expect([await account.broker.getPositions(), account.git.getPendingOrderIds()]).toEqual([[], []]);
