@@ -39,7 +39,20 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   happens(stop, 'expired');
   await clock.advance(90_000);
   for (const look of [restart(), restart()]) await look();
-  expect(reports.slice(1)).toEqual([expect.stringMatching(/^Not carried out: Sell 3 F at the market/)]);
+  expect(reports.splice(1)).toEqual([expect.stringMatching(/^Not carried out: Sell 3 F at the market/)]);
+  const tellAgain = restart();
+  happens('Your 1 BTC/USDT:USDT perpetual is gone → Probably liquidated by the exchange', 'positionChanged');
+  await tellAgain();
+  expect(reports.splice(1)).toEqual([expect.stringMatching(/^Your 1 BTC.* is gone\n\nProbably liquidated/)]);
+  await clock.advance(1000);
+  happens(stop, 'stopEnded');
+  await clock.advance(1000);
+  happens('Your 2 AAPL are gone → Probably split', 'positionChanged');
+  await tellAgain();
+  expect(reports).toHaveLength(1); // else the stop before it would never be told
+  await clock.advance(90_000);
+  await tellAgain();
+  expect(reports.slice(1)).toEqual([expect.stringMatching(/^A stop has ended[^]*Your 2 AAPL are gone/)]);
 });
 
 test('what cannot be noted on a full disk is told once all the same', async () => {

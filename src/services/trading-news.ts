@@ -23,6 +23,10 @@ export interface TradingNewsOptions {
   clock: Pick<Clock, 'now'>;
 }
 
+/** A position that has changed by itself was watched for long enough, and its owner may lose more with each minute. */
+const isSettled = ({ outcome, timestamp }: RefusalReport, settled: string): boolean =>
+  outcome === 'positionChanged' || timestamp <= settled;
+
 /** An order that has ended since its day was over is no surprise: he reads of it where he looks. */
 const isForOwner = ({ isNews, outcome }: RefusalReport): boolean => isNews === true && outcome !== 'expired';
 
@@ -37,7 +41,9 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
       const { id, label, isReal } = account;
       const status = await account.status().catch(() => undefined);
       const reports = refusalReports(status ?? {}, plainInChat).filter(isForOwner);
-      const fresh = reports.filter(({ timestamp }) => timestamp > (told[id] ?? '') && timestamp <= settled);
+      const untold = reports.filter(({ timestamp }) => timestamp > (told[id] ?? ''));
+      const oldestUnsettled = untold.findLast((report) => !isSettled(report, settled));
+      const fresh = untold.filter(({ timestamp }) => !oldestUnsettled || timestamp < oldestUnsettled.timestamp);
       const [newest] = fresh;
       if (newest === undefined) continue;
       const about = [inOneLine(label), !isReal && 'paper money'].filter(Boolean).join(' · ');

@@ -207,6 +207,35 @@ test('a liquidation while trading was stopped is told at OKX, once', async () =>
   expect(toldBy(opened.account)).toEqual([[told, 'positionChanged']]);
 });
 
+test.for([
+  ['a liquidation at OKX', 'okx|BTC/USDT:USDT', 'BUY', openAtOkx],
+  ['an assignment at the gateway', `ibkr|${put}`, 'SELL', openAtGateway],
+] as const)('%s is told within two minutes with no page open, and a list that is empty for half a minute is not', async (row) => {
+  const [, nerithId, action, open] = row;
+  await using opened = await open({ cash: '1000000' });
+  const { account, clock, push } = opened;
+  const positions: Map<unknown, unknown> = 'okx' in opened ? opened.okx.positions : opened.gateway.book.positions;
+  const passSeconds = async (seconds: number) => {
+    for (let passed = 0; passed < seconds; passed += 10) {
+      await clock.advance(10_000);
+      await account.orderSync.sync();
+    }
+  };
+  await account.market.learnInstrument(nerithId);
+  account.stagePlaceOrder({ nerithId, action, orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  await passSeconds(120);
+  const held = [...positions];
+  positions.clear();
+  await passSeconds(30);
+  for (const [key, position] of held) positions.set(key, position);
+  await passSeconds(120);
+  expect(toldBy(account)).toBeUndefined();
+  positions.clear();
+  await passSeconds(120);
+  expect(toldBy(account)).toEqual([[expect.stringMatching(/^Your 1 .* gone/), 'positionChanged']]);
+});
+
 test('at Alpaca, what was held before, is left out for a while, or was traded by an order from elsewhere is not told', async () => {
   const opened = await openAtAlpaca({ cash: '100000' });
   const { account, alpaca, clock } = opened;

@@ -39,7 +39,7 @@ const maxAnswers = 100;
 const maxCancelled = 200;
 /** Two such pauses decide whether something is gone: see `Absences`. */
 const lookAgainAfterMs = 150_000;
-const watchStopsEveryMs = 30_000;
+const watchEveryMs = 30_000;
 /** What is traded elsewhere is seen by then, whoever else looks. */
 const lookAfterMs = 15 * 60_000;
 /** A program at the same account may move its orders every few seconds. One that was seen for so long is there to stay. */
@@ -150,12 +150,13 @@ export class AccountReader {
   }
 
   /**
-   * Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. `isForStops`: prices of
-   * positions tell whether their stops can still sell.
+   * Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. Derivatives are
+   * watched all the time. `isForStops`: prices of positions tell whether their stops can still sell.
    */
   async lookAgainIfDue(isForStops = false): Promise<void> {
     const isUndecided = this.wallet.isUndecided || this.#changes.isUndecided;
-    const pauseMs = isForStops ? watchStopsEveryMs : isUndecided ? lookAgainAfterMs : lookAfterMs;
+    const isWatched = isForStops || this.#changes.holdsDerivatives;
+    const pauseMs = isWatched ? watchEveryMs : isUndecided ? lookAgainAfterMs : lookAfterMs;
     if (this.#options.clock.elapsed() - this.#positionsToldAt >= pauseMs) await this.getPositions(undefined, { isFresh: true });
   }
 

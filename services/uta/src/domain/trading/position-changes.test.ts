@@ -33,6 +33,7 @@ test('a broker that lists thousands of positions out of the blue doesn’t hold 
   const changes = new PositionChanges({
     git,
     clock: manualClock(),
+    holdings: { listed: undefined },
     getState: async () => state,
     readPendingOrders: async () => [],
     isInWallet: () => false,

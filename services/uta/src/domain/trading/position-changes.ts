@@ -14,11 +14,14 @@ import { openingCommit, positionChangesCommit } from './git/observation-commits.
 import { clientOrderIdOf, statusOf, type OrderRecord } from './git/order-record.ts';
 import { isCounted, sizesOf } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
+import type { Holdings } from './holdings.ts';
+import { listLagMs } from './order-updates.ts';
 import { toDecimal } from './position.ts';
 
 export interface PositionChangesOptions {
   git: TradingGit;
   clock: Clock;
+  holdings: Pick<Holdings, 'listed'>;
   /** Whether it lies in a wallet, where `WalletPositions` sees to it. */
   isInWallet: (contract: Partial<Contract>) => boolean;
   /** The whole account, as a commit records it. */
@@ -41,6 +44,10 @@ export interface Twin {
   git: Pick<TradingGit, 'positionBook' | 'toldPosition' | 'orders'>;
   isCertain: boolean;
 }
+
+const derivativeTypes = ['CRYPTO_PERP', 'FUT', 'OPT', 'FOP'];
+const isDerivative = (position: Position | undefined): boolean =>
+  position !== undefined && derivativeTypes.includes(position.contract.secType);
 
 const zero = new Decimal(0);
 const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>): OrderRecord | undefined =>
@@ -74,6 +81,15 @@ export class PositionChanges {
   /** Whether something has changed, and more looks have to tell the same before it is booked. */
   get isUndecided(): boolean {
     return this.#found.size > 0;
+  }
+
+  /**
+   * Whether the account holds something that can be liquidated or assigned, by the broker's list or the ledger, which has it until its end is booked.
+   * Its owner may lose more with each minute, so a minute has to do where other changes take five.
+   */
+  get holdsDerivatives(): boolean {
+    const { git, holdings } = this.#options;
+    return holdings.listed?.some(isDerivative) || git.positionBook.nerithIds.some((nerithId) => isDerivative(git.toldPosition(nerithId)));
   }
 
   /** Books what has changed, as long as `isCurrent`: these are all positions, and no order or commit has outdated them. */
@@ -198,6 +214,7 @@ export class PositionChanges {
     const names = new Set(found.map(({ name }) => name));
     for (const name of this.#found) if (!names.has(name)) this.#absences.forget(name);
     this.#found = names;
-    return found.filter(({ name }) => this.#absences.noteMissing(name));
+    const minMs = found.length > 0 && this.holdsDerivatives ? listLagMs : undefined;
+    return found.filter(({ name }) => this.#absences.noteMissing(name, minMs));
   }
 }
