@@ -5,7 +5,10 @@ import type { WaitingWallet } from '../trading-queries.ts';
 interface RefusedOrders extends Pick<RefusalReport, 'hash' | 'title' | 'reason'> {
   account: WaitingWallet['account'];
   at: number;
-  /** Whether it still needs the owner: the broker may have carried it out all the same, or a position has lost its stop, or changed by itself. */
+  /**
+   * Whether it still needs the owner: the broker may have carried it out all the same, a position has lost its stop or an option its cover, or something
+   * has changed by itself.
+   */
   isOpen: boolean;
   icon: IconName;
 }

@@ -119,7 +119,7 @@ test('what has come while the owner went on trading was not there all the time, 
   const newestAfter = async (change: () => unknown) => {
     await change();
     await passMinutes(opened);
-    return toldBy(account)?.[0]?.[0];
+    return toldBy(account)?.find((told) => told.includes('positionChanged'))?.[0];
   };
   await write(put);
   await passMinutes(opened);

@@ -4,6 +4,7 @@ import type { GitCommit, OperationResult, WireOrder } from '@corvask/uta-protoco
 import { reviveCommit } from './commit-record.ts';
 import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
+import { LostCovers } from './lost-covers.ts';
 import { isDecision } from './observation-commits.ts';
 import { endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
 
@@ -19,6 +20,7 @@ export class LedgerHistory {
   readonly changesElsewhere: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
+  readonly lostCovers = new LostCovers(this.ledgerOrders.fills);
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
 
@@ -66,6 +68,7 @@ export class LedgerHistory {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
     this.lostStops.addCommit(commit);
+    this.lostCovers.addCommit(commit);
     if (commit.changedElsewhere) this.changesElsewhere.push(commit);
     const isRefusal = (result: OperationResult, index: number) =>
       isRefusedOrUnknown(result) ||

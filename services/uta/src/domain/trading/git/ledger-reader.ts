@@ -13,7 +13,9 @@ import type {
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { isAtMarket, signedSize } from '@corvask/uta-protocol/holding.ts';
-import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
+import { neutralFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { obligationWords } from '@corvask/uta-protocol/order-warnings.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
@@ -165,11 +167,17 @@ export class LedgerReader {
     return commit ? this.history.lostStops.withWarningsNow(commit) : null;
   }
 
+  /** What is older is told no more. The owner may have been away for longer: then it's told until his next decision. */
+  #toldSince(ms: number): string {
+    const { lastApproved } = this.history;
+    const then = new Date(this.clock.now() - ms).toISOString();
+    return lastApproved && lastApproved.timestamp < then ? lastApproved.timestamp : then;
+  }
+
   /** What the broker did not take within a day, or since the last commit that was to go out, newest first. */
   #refusals(formats?: NumberFormats) {
-    const { lastApproved, commitsWithRefusals } = this.history;
-    const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
-    const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
+    const { commitsWithRefusals } = this.history;
+    const since = this.#toldSince(dayMs);
     const refused: RefusedCommit[] = [];
     const counts = { refused: 0, news: 0, expired: 0 };
     let refusedBefore = false;
@@ -201,11 +209,25 @@ export class LedgerReader {
     return { refused, refusedBefore };
   }
 
-  /** What has gone otherwise than the owner wanted. Newest first. */
+  /** What has gone otherwise than the owner wanted. Newest first, and of one commit the gravest. */
   protected news(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const { refused, refusedBefore } = this.#refusals(formats);
-    const all = [...refused, ...this.#positionChanges()].toSorted((a, b) => (a.timestamp < b.timestamp ? 1 : -1));
+    const all = [...this.#lostCovers(formats), ...refused, ...this.#positionChanges()].toSorted((a, b) =>
+      b.timestamp.localeCompare(a.timestamp),
+    );
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
+  }
+
+  /** Written options that are still without the cover that they have lost. */
+  #lostCovers(formats?: NumberFormats): RefusedCommit[] {
+    const since = this.#toldSince(changesToldMs);
+    return this.history.lostCovers.obligations
+      .filter(({ commit }) => commit.timestamp >= since)
+      .map(({ commit: { hash, message, timestamp }, obligation }) => {
+        const names = obligation.contracts.map((one) => instrumentWords(one, formats).name).join(' and ');
+        const operations = [`${names} → ${obligationWords(obligation, formats ?? neutralFormats)}. Buy back the option to end that`];
+        return { hash, message, timestamp, operations, outcomes: ['coverLost'], isNews: true };
+      });
   }
 
   /** What has changed without an order, unless the broker has told of its order since. */

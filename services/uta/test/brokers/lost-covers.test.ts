@@ -1,0 +1,110 @@
+// Written options that lose what covers them while nobody looks: from then on they can cost any amount.
+import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
+import { Decimal } from 'decimal.js';
+import { expect, test } from 'vitest';
+import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
+
+const [AAPL, call, put, laterPut] = [265598, 900002, 900003, 910022];
+
+type Opened = Awaited<ReturnType<typeof openAtGateway>>;
+
+/** In the broker's own app, or by the broker itself. */
+const hold = ({ gateway }: Opened, conId: number, size: number) =>
+  gateway.book.positions.set(conId, { size: new Decimal(size), cost: new Decimal(5) });
+
+/** As the service does it, with no page open. */
+async function passMinutes(opened: Opened, minutes = 2) {
+  for (let pass = 0; pass < 6 * minutes; pass += 1) {
+    await opened.clock.advance(10_000);
+    await opened.account.orderSync.sync();
+  }
+}
+
+const toldBy = ({ account }: Opened) =>
+  refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome === 'coverLost' ? [[title, reason]] : []));
+
+const uncoveredCall = [
+  'A written option has lost its cover: AAPL call 110 2030-01-18',
+  'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. Buy back the option to end that',
+];
+
+interface Case {
+  name: string;
+  cover: [conId: number, size: number];
+  written: number;
+  lose: (opened: Opened) => unknown;
+  told: string[][];
+}
+
+test.for<Case>([
+  {
+    name: 'a stop has sold the shares',
+    cover: [AAPL, 100],
+    written: call,
+    async lose({ account, gateway, push }) {
+      account.stagePlaceOrder({
+        nerithId: `ibkr|${AAPL}`,
+        action: 'SELL',
+        orderType: 'STP',
+        auxPrice: '80',
+        totalQuantity: '100',
+        tif: 'GTC',
+      });
+      await push();
+      gateway.setPrice(AAPL, 75);
+    },
+    told: [uncoveredCall],
+  },
+  {
+    name: 'the shares were sold in the broker’s app',
+    cover: [AAPL, 100],
+    written: call,
+    lose: (opened) => hold(opened, AAPL, 0),
+    told: [uncoveredCall],
+  },
+  {
+    name: 'a bought put has gone',
+    cover: [laterPut, 1],
+    written: put,
+    lose: (opened) => hold(opened, laterPut, 0),
+    told: [
+      [
+        'A written option has lost its cover: AAPL put 100 2030-01-18',
+        'You may have to buy 100 AAPL for 10000.00 USD, however little they are worth then. Buy back the option to end that',
+      ],
+    ],
+  },
+  {
+    name: 'the owner has sold the shares here, and was warned',
+    cover: [AAPL, 100],
+    written: call,
+    async lose({ account, push }) {
+      account.stageClosePosition({ nerithId: `ibkr|${AAPL}` });
+      await push();
+    },
+    told: [],
+  },
+])('$name: a written option without its cover is told for as long as it has none', async ({ cover, written, lose, told }) => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, ...cover);
+  hold(opened, written, -1);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+  await lose(opened);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual(told);
+  await opened.restart();
+  expect(toldBy(opened)).toEqual(told);
+  hold(opened, ...cover);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+});
+
+test('whoever writes an option without cover is told of no loss', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, AAPL, 100);
+  await passMinutes(opened);
+  hold(opened, call, -2);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+});
