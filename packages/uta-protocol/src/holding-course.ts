@@ -48,8 +48,9 @@ class WaitingSum {
     return this.#value;
   }
 
-  get count(): number {
-    return this.#counted.size;
+  /** How much one order can fill, if it is among them. */
+  unitsOf(order: WaitingOrder | undefined): Decimal {
+    return (order && this.#counted.get(order)?.units) ?? zero;
   }
 
   add(order: WaitingOrder, { units, value }: Amount): void {
@@ -104,10 +105,14 @@ export class Holding {
     return this.positions.reduce((sum, position) => sum.add(signedSize(position)), this.#money);
   }
 
-  /** Its size once all that waits on one side has filled, and nothing else. Coins are never short. */
-  sizeAfter(side: Side): Decimal {
-    if (side === 'long') return this.size.add(this.purchases.units);
-    const rest = this.size.sub(this.sales.units);
+  waitingOn(side: Side): WaitingSum {
+    return side === 'long' ? this.purchases : this.sales;
+  }
+
+  /** Its size once all that waits on one side has filled, or so much of that, and nothing else. Coins are never short. */
+  sizeAfter(side: Side, filled = this.waitingOn(side).units): Decimal {
+    if (side === 'long') return this.size.add(filled);
+    const rest = this.size.sub(filled);
     return this.contract.secType === 'CRYPTO' ? Decimal.max(0, rest) : rest;
   }
 

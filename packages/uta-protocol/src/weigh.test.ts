@@ -57,6 +57,7 @@ interface Account {
   orders?: BrokerOrder[];
   worth?: object;
   last?: string;
+  sharePrice?: string;
   offers?: { bid?: string; ask?: string; isDelayed?: true };
   rates?: [string, number][];
   percent?: number;
@@ -68,11 +69,14 @@ function readingsOf({
   orders = [],
   worth,
   last = '100',
+  sharePrice,
   offers = { bid: last, ask: last },
   rates = [],
   percent,
 }: Account = {}): AccountReadings {
-  const quote = (id: string) => [id, readingWith({ last, ...offers, timestamp: new Date(0).toISOString() })] as const;
+  const offersFor = (id: string) =>
+    sharePrice && id === 'a|AAPL' ? { last: sharePrice, bid: sharePrice, ask: sharePrice } : { last, ...offers };
+  const quote = (id: string) => [id, readingWith({ ...offersFor(id), timestamp: new Date(0).toISOString() })] as const;
   return {
     positions: readingWith(held),
     openOrders: readingWith(orders.filter(({ orderState }) => orderState?.status === 'Submitted')),
@@ -551,6 +555,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /You may have to deliver 100 AAPL .* which you don’t hold unless the purchase beside it is filled: /,
   ],
   [
+    'shares that are bought back beneath a written call',
+    [placing('BUY', 100)],
+    { held: [heldOption(1, call, 'short')], percent: 25 },
+    'Share of this account 190.0% → 100.0%, your limit 25.0%',
+  ],
+  ['a limit for them', [placing('BUY', 100)], { held: [heldOption(1, call, 'short')], percent: 25 }, /limit will/, 'missing'],
+  [
+    'an option beside a stop that has no part in its size',
+    [placing('BUY', 1, {}, call)],
+    { held: [holding(20)], orders: [waitingOrder('1', 'SELL', 20, stop(80))], percent: 25 },
+    'This account’s limit will refuse it: Position for AAPL would be 120.0% of equity (limit: 25%).',
+  ],
+  [
     'another call beside an order that may buy the first one back some day',
     [placing('SELL', 1, limit(110), option('C', 110))],
     { held: [holding(100), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 1, limit(0.3), { contract: call })] },
@@ -765,17 +782,21 @@ type Trade = typeof trade extends fc.Arbitrary<infer One> ? One : never;
 const buying = (index: number, lots: 1 | 2 = 1, isAtMarket = false): Trade => ({ index, isPurchase: true, lots, isAtMarket });
 const selling = (index: number, lots: 1 | 2 = 1): Trade => ({ ...buying(index, lots), isPurchase: false });
 
-test('no order of an agent leads past the limit, whatever fills of all that waits', async () => {
+test('no order of an agent leads past the limit, whatever fills of all that waits, and none is refused for less', async () => {
   const [calls, puts] = [
     [instrument('AAPL'), call, option('C', 110)],
     [put, option('P', 80), option('P', 70)],
   ];
   const accountInfo = { baseCurrency: 'USD', netLiquidation: '10000', totalCashValue: '0' };
-  const prices = new Map(['a|AAPL', 'a|C90', 'a|C110', 'a|P90', 'a|P80', 'a|P70'].map((nerithId) => [nerithId, new Decimal(5)]));
-  const worstOf = ({ positions = [], orders: [next, ...others] = [] }: Situation): Decimal => {
+  /** All selections of what waits, and of the halves. */
+  const worstOf = ({ positions = [], orders: [next, ...others] = [] }: Situation, prices: Map<string, Decimal>): Decimal => {
     if (next === undefined) return new WorstCourse({ positions, orders: [] }, { accountInfo, rates: {}, prices }).worthOf(call as never);
-    const filled = worstOf({ positions: positionsAfterFill(positions, next), orders: others });
-    return countsAsFilled(next) ? filled : Decimal.max(filled, worstOf({ positions, orders: others }));
+    const worstAfter = (part: number) => {
+      const totalQuantity = String(Number(next.order.totalQuantity) * part);
+      const filled = positionsAfterFill(positions, { ...next, order: { ...next.order, totalQuantity } });
+      return worstOf({ positions: filled, orders: others }, prices);
+    };
+    return Decimal.max(...(countsAsFilled(next) ? [1] : [0, 0.5, 1]).map(worstAfter));
   };
   await fc.assert(
     fc.property(
@@ -784,11 +805,14 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
       fc.array(trade, { maxLength: 3 }),
       trade,
       fc.constantFrom('place', 'change', 'cancel'),
-      (traded, bought, waiting, next, deed) => {
+      fc.constantFrom([5, 5], [100, 11], [100, 70]),
+      (traded, bought, waiting, next, deed, [sharePrice, optionPrice]) => {
+        const priceOf = ({ secType }: { secType: string }) => (secType === 'STK' ? sharePrice : optionPrice);
         const orderFor = ({ index, isPurchase, lots, isAtMarket }: Trade) => {
           const contract = traded[index]!;
           const quantity = contract.secType === 'STK' ? lots * 100 : lots;
-          return placing(isPurchase ? 'BUY' : 'SELL', quantity, isAtMarket ? {} : limit(5), contract) as never as WaitingOrder;
+          const terms = isAtMarket ? {} : limit(priceOf(contract));
+          return placing(isPurchase ? 'BUY' : 'SELL', quantity, terms, contract) as never as WaitingOrder;
         };
         const positions = bought.map(orderFor).reduce(positionsAfterFill, []);
         const orders = waiting.map((one, at) => ({ ...waitingOrder(String(at), '', 0), ...orderFor(one) }));
@@ -796,17 +820,22 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
         const changes = { totalQuantity: asked.order.totalQuantity };
         const ofFirst = deed === 'cancel' ? { action: 'cancelOrder', orderId: '0' } : { action: 'modifyOrder', orderId: '0', changes };
         const operation = (deed === 'place' || orders.length === 0 ? asked : ofFirst) as never;
-        const account = readingsOf({ held: positions, orders, last: '5', percent: 100 });
+        const account = readingsOf({ held: positions, orders, last: String(optionPrice), sharePrice: String(sharePrice), percent: 100 });
         const [weighed] = weigh([operation], { ...account, unasked: true }).operations;
-        const [before, after] = [{ positions, orders }, situationAfter({ positions, orders }, operation, false)].map(worstOf);
-        expect(weighed?.verdict.says !== 'yes' || after!.lte(Decimal.max(before!, accountInfo.netLiquidation))).toBe(true);
+        const prices = new Map(traded.map((one) => [one.nerithId, new Decimal(priceOf(one))]));
+        const [before, after] = [{ positions, orders }, situationAfter({ positions, orders }, operation, false)].map((one) =>
+          worstOf(one, prices),
+        );
+        const isWithin = after!.lte(Decimal.max(before!, accountInfo.netLiquidation));
+        if (weighed?.verdict.says === 'yes' || orders.length === 0) expect(weighed?.verdict.says === 'yes').toBe(isWithin);
       },
     ),
     {
       numRuns: Number(process.env['LIMIT_STEPS'] ?? 1000),
       examples: [
-        [calls, [buying(0), buying(1), selling(2)], [selling(1)], selling(0), 'place'], // of two covers one is on sale
-        [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel'], // or one is bought no more
+        [calls, [selling(1)], [], buying(0), 'place', [100, 11]], // the shares of a written call are bought back
+        [calls, [buying(0), buying(1), selling(2)], [selling(1)], selling(0), 'place', [5, 5]], // of two covers one is on sale
+        [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel', [5, 5]], // or one is bought no more
       ],
     },
   );

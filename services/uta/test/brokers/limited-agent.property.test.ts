@@ -325,6 +325,7 @@ const act = fc.oneof(
   { weight: 2, arbitrary: fc.record({ do: fc.constant('abandon' as const), index }) },
   { weight: 3, arbitrary: fc.record({ do: fc.constant('price' as const), index, factor: fc.constantFrom(0.96, 0.98, 1.02, 1.04) }) },
   fc.record({ do: fc.constantFrom('open' as const, 'close' as const, 'restart' as const, 'late' as const) }),
+  fc.record({ do: fc.constant('buyBack' as const) }),
 );
 type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
 
@@ -504,6 +505,8 @@ class LimitedAgent {
       case 'restart':
         await this.start();
         return [];
+      case 'buyBack':
+        return this.#buyBack();
       case 'late':
         // For a few seconds the broker tells what was held before.
         this.#late = { positions: account.broker.getPositions(), until: venue.clock.elapsed() + 5000 };
@@ -512,6 +515,30 @@ class LimitedAgent {
       default:
         return step satisfies never;
     }
+  }
+
+  /** The agent writes calls on shares, the owner sells these, as a stop does, and the agent buys them back: it may, unless they are too many. */
+  async #buyBack(): Promise<string[]> {
+    const venue = this.#venue;
+    const { instruments, id } = venue;
+    const call = instruments.find(({ option }) => option?.right === 'C');
+    const shares = instruments.find(({ kind, symbol }) => kind === 'share' && symbol === call?.symbol);
+    const isWaiting = () => venue.orders().some(({ key }) => instruments.find((one) => one.key === key)?.symbol === call?.symbol);
+    if (!call || !shares || isWaiting() || this.isLate) return [];
+    const trade = (one: Instrument, action: 'BUY' | 'SELL', quantity: number) => {
+      this.account.stagePlaceOrder({ nerithId: `${id}|${one.key}`, action, orderType: 'MKT', totalQuantity: String(quantity), tif: 'GTC' });
+      return this.#push();
+    };
+    if (shares.size() < 200) await trade(shares, 'BUY', 200 - shares.size());
+    await trade(call, 'SELL', 2);
+    await this.#leave(shares, { do: 'leave', index: 0, part: 1, isOrder: true, isOwner: true });
+    const missing = -100 * call.size() - shares.size();
+    if (missing <= 0 || isWaiting()) return [];
+    const purchase = { key: shares.key, isPurchase: true, rest: missing, tie: 'back' };
+    const isAllowed = worstShares({ ...venue, orders: () => [purchase] }).get(shares.symbol)! <= maxShare;
+    const answers = await trade(shares, 'BUY', missing);
+    if (isAllowed) expect(answers.at(-1), `buying back: ${answers.join()}`).not.toContain('[guard:');
+    return answers;
   }
 
   async #push(isOwner = false): Promise<string[]> {
