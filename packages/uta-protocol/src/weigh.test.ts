@@ -554,6 +554,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(100), heldOption(1, call, 'short')] },
     /You may have to deliver 100 AAPL .* which you don’t hold unless the purchase beside it is filled: /,
   ],
+  ...[0, 1].map((at): [string, object[], Account, RegExp] => [
+    `a call that is written ${at === 0 ? 'before' : 'after'} the purchase of its shares`,
+    [placing('BUY', 100, limit(95))].toSpliced(at, 0, placing('SELL', 1, limit(3), call)),
+    {},
+    /You may have to deliver 100 AAPL .* which you don’t hold unless the purchase beside it is filled: /,
+  ]),
   [
     'shares that are bought back beneath a written call',
     [placing('BUY', 100)],
