@@ -19,6 +19,16 @@ export interface LimitedOperation {
   cooldownSecondsBySymbol: Map<string, number>;
 }
 
+/**
+ * Whether an order goes the other way than one before it in its commit, and so belongs to that: an exit to its entry, the new option to the old one. The
+ * owner's pause is to lie between decisions, not to leave half of one.
+ */
+export const isCounterpart = (operation: LimitedOperation['operation'], earlier: LimitedOperation['operation'] | Operation): boolean =>
+  operation.action === 'placeOrder' &&
+  earlier.action === 'placeOrder' &&
+  operation.order.action !== earlier.order.action &&
+  getOperationSymbol(operation) === getOperationSymbol(earlier);
+
 type LimitCheck = (options: Record<string, unknown> | undefined, limited: LimitedOperation) => LimitAnswer;
 
 const allowed = { says: 'yes' } as const;

@@ -145,6 +145,28 @@ test.for(Object.keys(engines))('at %s no limit keeps a position from being guard
   expect((await account.push(account.commit('close').hash)).rejected).toEqual([]);
 });
 
+test('the pause between two orders lies between decisions: what ends a purchase belongs to it, another purchase does not', async () => {
+  await using opened = await openServed({ broker: new MockBroker({ id: 'acct' }), keys: [] }, [{ type: 'cooldown' }]);
+  const { account, sdk } = opened;
+  const order = { nerithId: 'acct|AAPL', totalQuantity: '1', tif: 'GTC' } as const;
+  const purchase = { ...order, action: 'BUY', orderType: 'LMT', lmtPrice: '50' } as const;
+  const [stop, profit] = [
+    { ...order, action: 'SELL', orderType: 'STP', auxPrice: '40' } as const,
+    { ...purchase, action: 'SELL', lmtPrice: '130' } as const,
+  ];
+  const push = async (...places: PlaceOrderParams[]) => {
+    for (const place of places) account.stagePlaceOrder(place);
+    const { operations } = await weighOperations(sdk, (await sdk.status()).staged);
+    const { hash } = account.commit('test');
+    await account.push(hash);
+    const passes = account.git.show(hash)?.results.map(({ success }) => (success ? 'yes' : 'no'));
+    expect(operations.map(({ verdict }) => verdict.says)).toEqual(passes);
+    return passes;
+  };
+  expect(await push(purchase, stop, profit, purchase)).toEqual(['yes', 'yes', 'yes', 'no']);
+  expect(await push(purchase, stop)).toEqual(['no', 'no']);
+});
+
 test('the pause between two orders goes on when the account is made anew, and the owner reads it before he decides', async () => {
   const order = { nerithId: 'acct|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' } as const;
   const guards = [{ type: 'cooldown', options: { minIntervalMs: 3_600_000 } }];

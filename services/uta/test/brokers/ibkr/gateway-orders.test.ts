@@ -506,6 +506,23 @@ test.for([
   },
 );
 
+test('the next call is not written where the one that it was to follow is gone with its shares', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  for (const id of [callOptionId, nextCallId]) await account.market.learnInstrument(id);
+  account.stagePlaceOrder(trade('BUY', shareId, '100'));
+  account.stagePlaceOrder(trade('SELL', callOptionId, '1'));
+  await push();
+  account.stageClosePosition({ nerithId: callOptionId });
+  account.stagePlaceOrder(trade('SELL', nextCallId, '1'));
+  gateway.book.positions.clear(); // called away
+  const { submitted, rejected } = await push();
+  expect([submitted, rejected.map(({ error }) => error)]).toEqual([
+    [],
+    [expect.any(String), expect.stringMatching(/belongs to an order before it/)],
+  ]);
+});
+
 test('a stop for a purchase that was refused does not go out beside the one for all that is held, which the same commit has placed', async () => {
   await using opened = await openAtGateway({ cash: '1000' });
   const { account, push } = opened;

@@ -316,9 +316,10 @@ class CommitSending {
     const endsShort = order.action === 'BUY' && contract.secType !== 'CRYPTO' && mayEndShort;
     const brings = (one: Operation) => {
       if (!('contract' in one)) return false;
-      const buys = one.action === 'placeOrder' ? one.order.action === 'BUY' : positionOf(positionsBefore, one.contract)?.side === 'short';
-      if (endsShort) return !buys && holdingKey(one.contract) === holdingKey(contract);
-      return order.action === 'SELL' && buys && one.contract.symbol === contract.symbol;
+      const closed = positionOf(positionsBefore, one.contract);
+      const side = one.action === 'placeOrder' ? one.order.action : closed && endingSide(closed); // of what is gone it may have been either
+      if (endsShort) return side !== 'BUY' && holdingKey(one.contract) === holdingKey(contract);
+      return order.action === 'SELL' && side !== 'SELL' && one.contract.symbol === contract.symbol;
     };
     const missing = this.#steps
       .slice(0, index)

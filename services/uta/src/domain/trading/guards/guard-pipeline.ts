@@ -26,9 +26,9 @@ export function resolveGuards(
 
 /** Puts the limits before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
 export const createGuardPipeline =
-  (dispatch: Dispatch, guard: TradingGuard, account: Omit<GuardContext, 'operation' | 'unasked'>): Dispatch =>
+  (dispatch: Dispatch, guard: TradingGuard, account: Omit<GuardContext, 'operation' | 'unasked' | 'otherOperations'>): Dispatch =>
   (operation, context) => {
     const send = () => dispatch(operation, context);
     const hasPassed = context?.earlier !== undefined;
-    return hasPassed ? send() : guard.send({ operation, unasked: context?.unasked, ...account }, send);
+    return hasPassed ? send() : guard.send({ ...context, operation, ...account }, send);
   };

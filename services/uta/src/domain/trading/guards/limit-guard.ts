@@ -2,6 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
+import { isCounterpart } from '@corvask/uta-protocol/limit-answer.ts';
 import { numberLimit, type LimitSetting } from '@corvask/uta-protocol/limits.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { jsonFormOf, projectOperation } from '../git/commit-record.ts';
@@ -17,6 +18,8 @@ export interface GuardContext {
   isPaper: boolean;
   /** An agent sends it without asking the owner. */
   unasked?: boolean | undefined;
+  /** The others of its commit. */
+  otherOperations?: readonly Operation[] | undefined;
 }
 
 export interface TradingGuardOptions {
@@ -29,8 +32,11 @@ export interface TradingGuardOptions {
 export class TradingGuard {
   readonly #limits: readonly LimitSetting[];
   readonly #options: TradingGuardOptions;
-  /** For each symbol, when the pause after an order last let one pass, whatever became of it. The ledger knows of those from before its time. */
-  readonly #lastAllowedAt = new Map<string, number>();
+  /**
+   * For each symbol, which order the pause last let pass and when, whatever became of it. The ledger knows of those from before its time. `wasPaused`: it
+   * only ended something, while the pause after another one went on.
+   */
+  readonly #lastAllowed = new Map<string, { operation: Operation; at: number; wasPaused: boolean }>();
 
   constructor(limits: readonly LimitSetting[], options: TradingGuardOptions) {
     this.#limits = limits;
@@ -50,6 +56,10 @@ export class TradingGuard {
   async #refusalOf(context: GuardContext, operation: JsonForm<Operation>): Promise<string | undefined> {
     const { clock } = this.#options;
     const symbol = getOperationSymbol(operation);
+    const last = this.#lastAllowed.get(symbol);
+    const isPartOfLast =
+      last?.wasPaused === false && context.otherOperations?.includes(last.operation) === true && isCounterpart(operation, last.operation);
+    const pauses = isPartOfLast ? [] : this.cooldownSecondsBySymbol([symbol]);
     let readings: AccountReadings = {
       positions: { state: 'coming' },
       openOrders: { state: 'coming' },
@@ -59,7 +69,7 @@ export class TradingGuard {
       quotes: [],
       quantitySteps: [],
       limits: [],
-      cooldownSecondsBySymbol: this.cooldownSecondsBySymbol([symbol]),
+      cooldownSecondsBySymbol: pauses,
       unasked: context.unasked ?? false,
       isPaper: context.isPaper,
       now: clock.now(),
@@ -75,7 +85,8 @@ export class TradingGuard {
         if (part === undefined) return `[guard:${limit.type}] ${verdict.reason}`;
         readings = { ...readings, ...part };
       }
-      if (limit.type === 'cooldown' && operation.action === 'placeOrder') this.#lastAllowedAt.set(symbol, clock.elapsed());
+      if (limit.type === 'cooldown' && operation.action === 'placeOrder' && !isPartOfLast)
+        this.#lastAllowed.set(symbol, { operation: context.operation, at: clock.elapsed(), wasPaused: pauses.length > 0 });
     }
     return undefined;
   }
@@ -88,8 +99,8 @@ export class TradingGuard {
       ...this.#limits.map(({ type, options }) => (type === 'cooldown' ? numberLimit(type, options).toNumber() : 0)),
     );
     return symbols.flatMap((symbol) => {
-      const lastAllowedAt = this.#lastAllowedAt.get(symbol);
-      const since = lastAllowedAt === undefined ? msSinceOrder(symbol, pause) : clock.elapsed() - lastAllowedAt;
+      const last = this.#lastAllowed.get(symbol);
+      const since = last ? clock.elapsed() - last.at : msSinceOrder(symbol, pause);
       const seconds = since === undefined ? 0 : Math.ceil((pause - since) / 1000);
       return seconds > 0 ? [[symbol, seconds] as [string, number]] : [];
     });
