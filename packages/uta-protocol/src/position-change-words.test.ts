@@ -31,6 +31,14 @@ test.for<[Row[], string]>([
   ],
   [
     [
+      [{ ...call, strike: 120 }, -2, 0],
+      [call, -1, 0],
+      [share, 300, 200, 80, 80],
+    ],
+    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably expired, or settled in money: the last day is over. Probably assigned by the broker',
+  ],
+  [
+    [
       [put, -1, 0],
       [{ ...put, strike: 45 }, 0, -2],
       [share, 100, 200, 80, 40],

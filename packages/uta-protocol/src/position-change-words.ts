@@ -26,7 +26,8 @@ const maxNamed = 6;
 export function positionChangeWords(changes: readonly PositionChange[], today: string): string {
   const parts = changes.flatMap(partsOf);
   const named = parts.slice(0, maxNamed);
-  if (parts.length > maxNamed) named.push(`${parts.length - maxNamed} other positions have changed`);
+  const others = parts.length - maxNamed;
+  if (others > 0) named.push(others === 1 ? 'another position has changed' : `${others} other positions have changed`);
   const last = named.pop() ?? '';
   const sentence = named.length === 0 ? last : `${named.join(', ')}, and ${last}`;
   const reasons = new Set(changes.flatMap((change) => reasonOf(change, changes, today) ?? []));
@@ -58,6 +59,20 @@ const sharesFor = ({ contract, before, after }: PositionChange): Decimal =>
     .mul(contract.multiplier || 100)
     .mul(/^P/i.test(contract.right) ? -1 : 1);
 
+/** Which of the options that are gone have moved so many shares. The others have expired: the best strikes are exercised first. */
+function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal): readonly PositionChange[] {
+  const rankOf = ({ contract: { right, strike } }: PositionChange) => (/^P/i.test(right) ? -strike : strike);
+  let left = movedShares;
+  const exercised = options
+    .toSorted((a, b) => rankOf(a) - rankOf(b))
+    .filter((one) => {
+      const isMoved = !left.isZero();
+      if (isMoved) left = left.sub(sharesFor(one));
+      return isMoved;
+    });
+  return left.isZero() ? exercised : [];
+}
+
 const wasSplit = 'Probably split, merged or renamed';
 
 function reasonOf(change: PositionChange, changes: readonly PositionChange[], today: string): string | undefined {
@@ -72,7 +87,7 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
     const sameWay = changes.filter(
       (one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol && sharesFor(one).mul(sharesFor(change)).gt(0),
     );
-    const isExercise = shares && Decimal.sum(...sameWay.map(sharesFor)).eq(shares.after.sub(shares.before));
+    const isExercise = shares && exercisedAmong(sameWay, shares.after.sub(shares.before)).includes(change);
     if (isExercise) return before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
   }
   if (date && date <= today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
