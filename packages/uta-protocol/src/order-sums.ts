@@ -34,7 +34,7 @@ export interface OrderTotal {
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
  * which one ends the others, all but the largest. Such are also exits that wait for more than their position, as a stop and a profit for all of it.
  */
-function tradesToCount(weighed: readonly Trade[]): (Trade & { isExit: boolean })[] {
+function tradesToCount(weighed: readonly Trade[]): (Trade & { isExit: boolean; isOption: boolean })[] {
   const lastChanges = new Map(weighed.flatMap(({ operation }, index) => ('orderId' in operation ? [[operation.orderId, index]] : [])));
   const isOvertaken = ({ operation }: Trade, index: number) =>
     operation.action === 'modifyOrder' && lastChanges.get(operation.orderId) !== index;
@@ -51,7 +51,12 @@ function tradesToCount(weighed: readonly Trade[]): (Trade & { isExit: boolean })
     const isExit = toEnd.gt(0) || (toEnd.isZero() && side === 'SELL' && !mayOpenShort(contract));
     const waits = toEnd.gt(0) && resultingOrder !== undefined && !isAtMarket(resultingOrder.order);
     sizes.set(holding, waits ? size : side === 'SELL' ? size.sub(quantity) : size.add(quantity));
-    return { order: { action: '' }, ...resultingOrder, trade: { ...one, isExit }, exitOf: waits ? holding : undefined };
+    return {
+      order: { action: '' },
+      ...resultingOrder,
+      trade: { ...one, isExit, isOption: ['OPT', 'FOP'].includes(contract.secType) },
+      exitOf: waits ? holding : undefined,
+    };
   });
   const tied = [...Map.groupBy(rows, ({ exitOf }) => exitOf)].flatMap(([holding, exits]) =>
     holding !== undefined && unfilledSumOfGroups(exits).gt(sizes.get(holding)?.abs() ?? 0)
@@ -63,8 +68,11 @@ function tradesToCount(weighed: readonly Trade[]): (Trade & { isExit: boolean })
   );
 }
 
+/** Undefined also for a spread or a roll of options: one side of it says nothing, and both together come to what their fills leave. */
 export function totalOf(weighed: readonly Trade[]): OrderTotal | undefined {
   const moving = tradesToCount(weighed);
+  const options = moving.filter(({ isOption }) => isOption);
+  if (options.some(({ side }) => side !== options[0]?.side)) return undefined;
   const opening = moving.filter(({ isExit }) => !isExit);
   const telling = opening.length > 0 ? opening : moving;
   const bought = telling.filter(({ side }) => side === 'BUY');

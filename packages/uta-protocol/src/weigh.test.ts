@@ -574,6 +574,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'This account’s limit will refuse it: Position for AAPL would be 120.0% of equity (limit: 25%).',
   ],
   [
+    'the sum of one side of a roll',
+    [placing('BUY', 1, limit(0.5), call), placing('SELL', 1, limit(2), option('C', 110))],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /^(?:Up to|About) /,
+    'missing',
+  ],
+  [
     'another call beside an order that may buy the first one back some day',
     [placing('SELL', 1, limit(110), option('C', 110))],
     { held: [holding(100), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 1, limit(0.3), { contract: call })] },
