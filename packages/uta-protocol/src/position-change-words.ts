@@ -90,7 +90,8 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
     const isExercise = shares && exercisedAmong(sameWay, shares.after.sub(shares.before)).includes(change);
     if (isExercise) return before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
   }
-  if (date && date <= today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
+  if (date === today && hasShrunk(change)) return 'Probably expired, or closed elsewhere: today is the last day';
+  if (date && date < today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
   if (before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter)) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;
