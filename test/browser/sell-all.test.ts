@@ -61,7 +61,7 @@ browserTest('beside a stop from the phone and a purchase the owner reads what to
   await pictured(page, 'sold-at-gateway');
 
   await page.goto('/');
-  await page.getByText(/A stop at .* sells more than you hold/).waitFor();
+  await page.getByText(/An order at .* sells more than is left for it/).waitFor();
   await pictured(page, 'stale-stop');
   expect(await faultsOf(page)).toEqual([]);
   await page.goto('/orders');

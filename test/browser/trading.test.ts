@@ -77,7 +77,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
     (await owner.system.post(`${wallet}/place-order`, { ...exit, totalQuantity: '3' })).body as { submitted: { orderId: string }[] }
   ).submitted;
   await owner.system.post(`${wallet}/place-order`, atMarket);
-  await page.getByText('sells more than you hold').waitFor();
+  await page.getByText('sells more than is left for it').waitFor();
   await owner.system.post(`${wallet}/cancel-order`, { orderId: left?.orderId, message: 'Nothing to end' });
   await page.getByRole('link', { name: 'All accounts' }).click();
   await page.getByRole('link', { name: 'Practice' }).waitFor();

@@ -7,7 +7,7 @@ import { useAgentRequests } from './conversation/conversation-queries.ts';
 import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/issue-queries.ts';
 import { agentWaits, useOfficeFloor } from './office/floor-queries.ts';
 import { useStoredNotices } from './notices.tsx';
-import { staleStopsQuery } from './orders/order-queries.ts';
+import { oversizedExitsQuery } from './orders/order-queries.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
 import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
 import {
@@ -17,7 +17,7 @@ import {
   closedTrouble,
   diskTrouble,
   failedTrouble,
-  staleStopTroubles,
+  oversizedExitTroubles,
   startTrouble,
   unreadTrouble,
   type Trouble,
@@ -67,7 +67,7 @@ function useTroubles() {
   const parts = [useAccounts(), useClosedAccounts(), useIssues()] as const;
   const [{ data: accounts }, { data: closed }, { data: board }] = parts;
   const accountTroubles = useAccountTroubles();
-  const staleStops = useQueries({ queries: (accounts ?? []).map(({ id }) => staleStopsQuery(id)) });
+  const oversized = useQueries({ queries: (accounts ?? []).map(({ id }) => oversizedExitsQuery(id)) });
   const floor = useOfficeFloor().data;
   const isDiskFull = useStoredNotices().data?.isDiskFull === true;
   const failed = board && allIssues(board).filter((issue) => !isOver(issue) && troubleOf(issue) !== undefined);
@@ -76,7 +76,7 @@ function useTroubles() {
       ...(isDiskFull ? [diskTrouble] : []),
       ...closedTrouble(closed ?? []),
       ...accountTroubles,
-      ...(accounts ?? []).flatMap((account, index) => staleStopTroubles(account, staleStops[index]?.data ?? [])),
+      ...(accounts ?? []).flatMap((account, index) => oversizedExitTroubles(account, oversized[index]?.data ?? [])),
       ...(failed ?? []).map(failedTrouble),
       ...(board ? unreadIssues(board) : []).map(unreadTrouble),
       ...agentWaits(floor).map(agentTrouble),

@@ -82,6 +82,8 @@ export interface OpenOrder {
   endsWithPosition?: true;
   /** For an exit whose entry still waits: the id of that order. */
   attachedTo?: string;
+  /** For an exit whose entry waits no more: it is for what that has opened, and not for what others are to open. */
+  entryHasEnded?: true;
   /** Whether it was placed to open a position, or to add to one, and not to end one. Missing where the ledger doesn't know. */
   opensPosition?: boolean;
   /** It has ended since a change has put another order in its place, which has this id. */

@@ -26,7 +26,7 @@ import {
   ordersAdding,
   ordersInTheWayOfClose,
   ordersMakingWay,
-  oversizedStops,
+  oversizedExits,
   positionOf,
   waitsForTrigger,
   type HeldPosition,
@@ -216,10 +216,10 @@ export class Weighing {
     if (operation.action !== 'placeOrder' || operation.contract.secType !== 'CRYPTO') return [];
     if (operation.order.action !== 'SELL' || waitsForTrigger(operation.order.orderType)) return [];
     const idleIn = ({ orders = [], positions = [] }: Situation) =>
-      oversizedStops(
+      oversizedExits(
         orders.filter(({ contract }) => holdingKey(contract) === holdingKey(operation.contract)),
         positions,
-      );
+      ).map(({ order }) => order);
     const idleBefore = idleIn(this.#situation);
     const isNamedNext = ({ orderId }: BrokerOrder) =>
       this.#operations.slice(this.#weighed.length).some((one) => 'orderId' in one && one.orderId === orderId);

@@ -1,7 +1,7 @@
 // What an order means for its account, from what the page has read of it.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
-import { oversizedStops } from '@corvask/uta-protocol/holding.ts';
+import { oversizedExits, type SizedOrder } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
@@ -27,14 +27,14 @@ export const workingOrdersQuery = (id: string) => ({
 });
 export const useWorkingOrders = (id: string) => useQuery(workingOrdersQuery(id));
 
-/** The stops for more than is there for them, such as those of shares that were sold on the phone, or called away. */
-export const staleStopsQuery = (id: string) => ({
-  queryKey: ['trading', 'stale stops', id],
-  async queryFn(): Promise<JsonOrder[]> {
-    // In this order: a stop that is filled meanwhile is no longer among the orders.
+/** The exits for more than is there for them, such as those of shares that were sold on the phone, or called away. */
+export const oversizedExitsQuery = (id: string) => ({
+  queryKey: ['trading', 'oversized exits', id],
+  async queryFn(): Promise<SizedOrder<JsonOrder>[]> {
+    // In this order: one that is filled meanwhile is no longer among the orders.
     const { positions } = await positionsQuery(id).queryFn();
     const { orders } = await workingOrdersQuery(id).queryFn();
-    return oversizedStops(orders, positions);
+    return oversizedExits(orders, positions);
   },
   refetchInterval: every(60_000),
 });

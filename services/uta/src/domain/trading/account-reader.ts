@@ -329,16 +329,13 @@ export class AccountReader {
   readonly isLasting = ({ orderId }: OpenOrder): boolean =>
     this.#options.clock.elapsed() - (this.#ordersElsewhere.get(orderId)?.firstSeenAt ?? Infinity) >= lastingAfterMs;
 
-  /** The ledger knows which entry an exit waits for, what is none, and what has become of an order that was changed. */
+  /** The ledger also knows what has become of an order that was changed. */
   readonly #stampOrder = (order: OpenOrder): OpenOrder => {
     const { orders } = this.#options.git;
-    const attachedTo = orders.pendingEntryOrderId(order.orderId);
     const replacedBy = orders.newestId(order.orderId);
-    const isExit = orders.find(order.orderId)?.isExit;
     return {
       ...order,
-      ...(attachedTo !== undefined && { attachedTo }),
-      ...(isExit !== undefined && { opensPosition: !isExit }),
+      ...orders.tiesOf(order.orderId),
       ...(replacedBy !== order.orderId && { replacedBy }),
     };
   };

@@ -8,7 +8,7 @@ import {
   isWorking,
   mayBe,
   ordersOutliving,
-  oversizedStops,
+  oversizedExits,
   positionOf,
   unfilledQuantity,
   waitsForTrigger,
@@ -87,7 +87,7 @@ export async function outlivingWarning(
 /** Where the exchange has taken its fee in the coin, and has placed the exits for all that was bought. */
 async function oversizedStopWarning(broker: IBroker, contract: Contract): Promise<string | undefined> {
   const [orders = [], positions] = await Promise.all([broker.getOpenOrders?.(contract), broker.getPositions()]);
-  const [stop] = oversizedStops(orders, positions);
+  const stop = oversizedExits(orders, positions)[0]?.order;
   const held = positionOf(positions, contract);
   return (
     stop &&

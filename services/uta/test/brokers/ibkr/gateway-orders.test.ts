@@ -45,7 +45,7 @@ test('an order that is to write an option or to go short sells no more than is h
   await push();
   const marked = async () => {
     const positions = await account.reader.getPositions(undefined, { isFresh: true });
-    return oversizedExits(await account.reader.getWaitingOrders(), positions).map(({ contract }) => contract.nerithId);
+    return oversizedExits(await account.reader.getWaitingOrders(), positions).map(({ order }) => order.contract.nerithId);
   };
   expect(await marked()).toEqual([]);
   gateway.book.positions.delete(900002); // sold on the phone

@@ -1,7 +1,7 @@
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
-import type { OrderLeg, Side } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, OrderLeg, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import {
   decimalIfSet,
@@ -184,6 +184,17 @@ export class LedgerOrders {
     const first = this.#byId.get(orderId)?.entry;
     const entry = first && newestOf(first);
     return entry && statusOf(entry) === 'submitted' ? entry.ref.orderId : undefined;
+  }
+
+  /** What brokers don't tell of an order: which entry an exit waits for, and what is none. */
+  tiesOf(orderId: string): Partial<Pick<OpenOrder, 'attachedTo' | 'entryHasEnded' | 'opensPosition'>> {
+    const { entry, isExit } = this.find(orderId) ?? {};
+    const attachedTo = this.pendingEntryOrderId(orderId);
+    return filledMembers({
+      attachedTo,
+      entryHasEnded: entry && !attachedTo ? true : undefined,
+      opensPosition: isExit === undefined ? undefined : !isExit,
+    });
   }
 
   /** Whether an order is to end a position, and what it came with waits no more. */
