@@ -192,6 +192,10 @@ test.each([
     'Another order to sell still waits at the broker, for more than you have left. Cancel it in Brivora, under “Working orders”.',
   ],
   [
+    'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2.5, or they open a new position: Sell 5 AAPL (7)',
+    'Another order to sell still waits at the broker, for more than is left. Change its quantity to 2.5 in Brivora, under “Working orders”.',
+  ],
+  [
     'Once this one has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
     'Once it has filled, your stop is for more than you have left, and would open a new position. Cancel that stop in Brivora, under “Working orders”, and place it anew: then it opens none.',
   ],

@@ -289,7 +289,7 @@ test('a part can be sold without a warning when the stop for all is made smaller
   const pushed = await agent.utaManager.get('paper')?.push(committed.hash);
   const named = { source: 'paper', orderId: pushed?.submitted[1]?.orderId };
   const half = { nerithId: buy.nerithId, qty: '5' };
-  expect((await call('closePosition', half)).ownerReads[0]).toContain('Cancel it first');
+  expect((await call('closePosition', half)).ownerReads[0]).toContain('Change its quantity to 5 first');
   await call('tradingReject', { source: 'paper' });
   await call('modifyOrder', { ...named, totalQuantity: '5' });
   expect((await call('closePosition', half)).ownerReads[0]).toMatch(/of 10 held$/);

@@ -200,6 +200,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1Another order to sell still waits at the broker, for more than you have left. Cancel it {working}.',
   ],
   [
+    /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*$/s,
+    '$1Another order to $2 still waits at the broker, for more than is left. Change its quantity to $3 {working}.',
+  ],
+  [
     /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they .*$/s,
     '$1Another order still waits at the broker, for more than you have left. It was placed in the broker’s app or by another program: cancel it there.',
   ],

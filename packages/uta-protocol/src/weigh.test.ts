@@ -97,6 +97,8 @@ const linesOf = (operations: object[], account: AccountReadings) => {
 };
 const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
 const perpetual = instrument('SOL', { secType: 'CRYPTO_PERP', currency: 'USDT' });
+const perpetualStop = waitingOrder('stop', 'SELL', 5, stop(90), { contract: perpetual });
+const perpetualBid = waitingOrder('bid', 'BUY', 5, limit(95), { contract: perpetual });
 const coinStop = waitingOrder('stop', 'SELL', 2, stop(80), { contract: coin, keepsNothing: true });
 const coinInEuros = instrument('SOL', { secType: 'CRYPTO', currency: 'EUR' });
 const inEuros = { rates: [['EUR', 1.25]] as [string, number][], worth: { totalCashValue: '0' } };
@@ -389,6 +391,35 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('BUY', 3, limit(95), perpetual), placing('SELL', 3, stop(90), perpetual), placing('BUY', 3, limit(94), perpetual)],
     {},
     /from before/,
+    'missing',
+  ],
+  [
+    'half of a perpetual beside its stop for all',
+    [{ ...closing(), contract: perpetual, quantity: '2' }],
+    { held: [{ ...holding(5), contract: perpetual }], orders: [perpetualStop] },
+    /^Another order would be for more than is left. Change its quantity to 3 first, or cancel it: Sell 5 SOL/,
+  ],
+  [
+    'the same where that is made smaller next',
+    [
+      { ...closing(), contract: perpetual, quantity: '2' },
+      { action: 'modifyOrder', orderId: 'stop', changes: { totalQuantity: '3' } },
+    ],
+    { held: [{ ...holding(5), contract: perpetual }], orders: [perpetualStop] },
+    /more than is left/,
+    'missing',
+  ],
+  [
+    'the bid of a plan that is called off',
+    [{ action: 'cancelOrder', orderId: 'bid' }],
+    { orders: [perpetualBid, perpetualStop] },
+    /^What was to end its position goes on, and could open another one. Cancel that, too: Sell 5 SOL/,
+  ],
+  [
+    'the same where another takes its place',
+    [{ action: 'cancelOrder', orderId: 'bid' }, placing('BUY', 5, limit(94), perpetual)],
+    { orders: [perpetualBid, perpetualStop] },
+    /goes on/,
     'missing',
   ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],

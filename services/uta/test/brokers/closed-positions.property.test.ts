@@ -173,13 +173,17 @@ async function sellAsOwner(venue: Venue, qty: string | undefined, meanwhile: () 
   }
 }
 
-/** Cancels what each answer names, whether it refuses the close or has carried it out. */
+/** Cancels or changes what each answer names, as it says, whether it refuses the close or has carried it out. */
 async function closeAsAgent(venue: Venue, qty: string | undefined, meanwhile: () => void): Promise<string | undefined> {
   const { account, nerithId } = venue;
   const close = { nerithId, ...(qty && { qty }) };
-  const cancelNamed = async (text: string) => {
+  const doAsTold = async (text: string) => {
     const ids = account.git.getPendingOrderIds().filter(({ orderId }) => text.includes(orderId));
-    for (const { orderId } of ids) account.stageCancelOrder({ orderId });
+    const [, totalQuantity] = /Change their quantity to ([\d.]+)/.exec(text) ?? [];
+    for (const { orderId } of ids) {
+      if (totalQuantity) account.stageModifyOrder({ orderId, totalQuantity });
+      else account.stageCancelOrder({ orderId });
+    }
     if (ids.length > 0) await send(venue);
     return ids.length;
   };
@@ -199,7 +203,7 @@ async function closeAsAgent(venue: Venue, qty: string | undefined, meanwhile: ()
         ? answer
         : JSON.stringify([answer.submitted, answer.rejected].flat().map(({ error, orderState }) => [error, orderState?.warningText]));
     if (isSmallerNow(text)) return undefined;
-    const count = await cancelNamed(text);
+    const count = await doAsTold(text);
     if (isOut) return warnings.join('\n');
     if (attempt === 4 || count === 0) throw new Error(`The agent is not out: ${text}`);
   }

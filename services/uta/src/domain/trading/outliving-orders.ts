@@ -3,6 +3,7 @@ import type { IBroker, OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.
 import {
   cannotOpenPosition,
   decimalIfSet,
+  exitsToReduce,
   hasExits,
   holdingKey,
   isWorking,
@@ -81,7 +82,15 @@ export async function outlivingWarning(
       : toCome.gt(0)
         ? 'or this one: the exchange keeps the coins for one of them alone, and a stop then sells nothing'
         : 'or they sell what you buy later';
-  return `Other orders to ${action.toLowerCase()} still wait, for more than this one leaves. Cancel them${place}, ${consequence}: ${names}`;
+  const position = { side: action === 'SELL' ? 'long' : 'short', quantity: size.add(filled) } as const;
+  const fitting = exitsToReduce(others, { contract, quantity: filled.add(toCome) }, position).filter(({ order }) => left.includes(order));
+  const [quantity, ...otherQuantities] = new Set(fitting.map(({ totalQuantity }) => totalQuantity));
+  const problemOf = async ({ order: { orderId } }: (typeof fitting)[number]) =>
+    broker.requestProblem?.({ action: 'modifyOrder', orderId, changes: { totalQuantity: new Decimal(quantity ?? 0) } });
+  const canStay = quantity !== undefined && otherQuantities.length === 0 && fitting.length === left.length;
+  const advice =
+    canStay && !(await Promise.all(fitting.map(problemOf))).some(Boolean) ? `Change their quantity to ${quantity}` : `Cancel them${place}`;
+  return `Other orders to ${action.toLowerCase()} still wait, for more than this one leaves. ${advice}, ${consequence}: ${names}`;
 }
 
 /** Where the exchange has taken its fee in the coin, and has placed the exits for all that was bought. */

@@ -20,7 +20,7 @@ test('a stop that goes on without its position is told, however the position end
     else account.stageClosePosition({ nerithId: perpetual, qty: quantity });
     const [closed] = (await push()).submitted;
     expect(closed?.orderState?.warningText).toBe(
-      `Other orders to sell still wait, for more than this one leaves. Cancel them, or they open a new position: ${okx.algos[0]?.algoClOrdId}!exits@SOL/USDT:USDT`,
+      `Other orders to sell still wait, for more than this one leaves. ${quantity === '1' ? 'Change their quantity to 1' : 'Cancel them'}, or they open a new position: ${okx.algos[0]?.algoClOrdId}!exits@SOL/USDT:USDT`,
     );
   }
 });
