@@ -103,7 +103,10 @@ export class PositionChanges {
       if (this.#lastingOf([{ name: sizesName(positions) }]).length > 0) await this.#beginWith(positions, isCurrent);
       return;
     }
-    const lasting = this.#lastingOf(changes.map((change) => ({ name: sizeName(change.contract, change.after), ...change })));
+    const agreed = this.#lastingOf(changes.map((change) => ({ name: sizeName(change.contract, change.after), ...change })));
+    // An option that was assigned and its shares may be listed one after the other, and explain each other.
+    const changing = new Set(changes.flatMap(({ contract }) => (agreed.some((one) => one.contract === contract) ? [] : contract.symbol)));
+    const lasting = agreed.filter(({ contract }) => !changing.has(contract.symbol));
     if (lasting.length === 0) return;
     if (await this.#mayBeFills(lasting)) {
       this.#lastingOf([]);
@@ -146,7 +149,11 @@ export class PositionChanges {
       return { nerithId, quantityDelta: after.sub(counted), markPrice: toDecimal(position?.marketPrice) };
     });
     await git.record(positionChangesCommit(words, differences), partialState([...positions]));
-    this.#lastingOf([]);
+    for (const { contract, after } of changes) {
+      const name = sizeName(contract, after);
+      this.#absences.forget(name);
+      this.#found.delete(name);
+    }
   }
 
   /** Whether another ledger here accounts for what is held now: an order from there has done it, or its owner has read of it there. */
