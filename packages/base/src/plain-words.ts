@@ -68,6 +68,8 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^placeOrder \([A-Z ]+\): the quantity [\d.]+ is not possible here\b.*: use (a whole number.*)$/s,
     'Nothing was sent: such an order takes no fractions. Enter $1',
   ],
+  [/^modifyOrder: order "[^"]*" has ended \((filled|cancelled)\), so .*$/, 'Nothing was changed: the order was $1 before.'],
+  [/^(?:modify|cancel)Order: order "[^"]*" (.*)$/s, 'Nothing was sent: the order $1'],
   // The ids at the end are for agents.
   [/^(?:placeOrder|closePosition): (.*\. Cancel that one first\b.*) \([^()]*\)$/s, 'Nothing was sent: $1.'],
   [/^(.*\. Cancel that one first\b.*) \([^()]*\)$/s, '$1.'],

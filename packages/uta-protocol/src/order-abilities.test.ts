@@ -91,6 +91,9 @@ test('a change is held against what it makes of the order, not against what the 
   expect(changeProblem(abilities, requestedOrder('STK', 'LMT'), { auxPrice: one })).toMatch(/no stop price/);
   expect(changeProblem(abilities, requestedOrder('STK', 'LMT'), { tif: 'IOC' })).toMatch(/use DAY, GTC/);
   expect(changeProblem(abilities, requestedOrder('STK', 'STP', { auxPrice: one }), { auxPrice: new Decimal(2) })).toBeUndefined();
+  const inPart = requestedOrder('STK', 'LMT', { totalQuantity: new Decimal(10), filledQuantity: new Decimal(7) });
+  expect(changeProblem(abilities, inPart, { totalQuantity: new Decimal(7) })).toMatch(/^7 of it are filled already/);
+  expect(changeProblem(abilities, inPart, { totalQuantity: new Decimal(8) })).toBeUndefined();
   const wasOdd = { ...requestedOrder('STK', 'STP', { action: 'SELL', auxPrice: new Decimal(80) }), tpsl: { takeProfit: { price: '104' } } };
   expect(changeProblem(undefined, wasOdd, { auxPrice: new Decimal(85) })).toBeUndefined();
   expect(

@@ -33,12 +33,12 @@ export interface OrderWithPrices {
   auxPrice?: Amount;
 }
 
-/**
- * Exits that would end the position the moment it is there. An order that names no price is held against the last one, where the caller
- * knows it.
- */
-export function exitProblem({ action, orderType, lmtPrice, auxPrice }: OrderWithPrices, tpsl: Tpsl, last?: Decimal): string | undefined {
-  const entry = decimalIfSet({ LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType]) ?? last;
+/** Exits that would end the position the moment it is there. `entry` is the price at which the order is carried out. */
+export function exitProblem(
+  { action, orderType, lmtPrice, auxPrice }: OrderWithPrices,
+  tpsl: Tpsl,
+  entry = decimalIfSet({ LMT: lmtPrice, 'STP LMT': lmtPrice, STP: auxPrice }[orderType]),
+): string | undefined {
   const buys = action === 'BUY';
   const [profit, loss] = [tpsl.takeProfit, tpsl.stopLoss].map((exit) => exit && new Decimal(exit.price));
   for (const [name, price, isAbove] of [['stop loss', loss, !buys] as const, ['take profit', profit, buys] as const]) {
@@ -187,6 +187,19 @@ export function withChanges(order: Order, changes: OrderChanges): Order {
   return changed;
 }
 
+/** What is filled stays so. Some brokers would end an order that becomes smaller than that, others refuse. */
+export function filledPartProblem({
+  totalQuantity,
+  filledQuantity,
+}: {
+  totalQuantity?: Amount;
+  filledQuantity?: Amount;
+}): string | undefined {
+  const [whole, filled] = [totalQuantity, filledQuantity].map(decimalIfSet);
+  if (!whole || !filled?.gt(0) || whole.gt(filled)) return undefined;
+  return `${filled.toFixed()} of it are filled already. To end the order there, cancel it: what is filled stays.`;
+}
+
 /** Whether a change leaves the problem that was there before it, be it with other amounts. */
 export const isSameProblem = (before: string | undefined, after: string | undefined): boolean => {
   const [kind, other] = [before, after].map((problem) => problem?.replaceAll(/\d+(\.\d+)?/g, '#'));
@@ -200,7 +213,8 @@ export function changeProblem(
   changes: OrderChanges,
 ): string | undefined {
   if (order.action === '' || order.orderType === '') return 'nobody tells what kind of order this is: cancel it, and place another.';
-  const problemOf = (asked: Order) => (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked, rest.tpsl));
+  const problemOf = (asked: Order) =>
+    filledPartProblem(asked) ?? (abilities ? abilityProblem(abilities, { order: asked, ...rest }) : fieldProblem(asked, rest.tpsl));
   const problem = problemOf(withChanges(order, changes));
   return isSameProblem(problemOf(order), problem) ? undefined : problem;
 }

@@ -68,7 +68,7 @@ export function moneyOf(operation: JsonForm<Operation>, { contract, resultingOrd
   const limit = ['LMT', 'STP LMT', 'LIT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
   const waitsForPrice = waitsForTrigger(terms.orderType) && !(market && isStopReached(terms, market.now));
   const price = limit ?? (waitsForPrice && ['STP', 'MIT'].includes(terms.orderType) ? decimalIfSet(terms.auxPrice) : undefined);
-  const quantity = decimalIfSet(terms.totalQuantity) && unfilledQuantity(terms);
+  const quantity = decimalIfSet(terms.totalQuantity) && Decimal.max(0, unfilledQuantity(terms));
   const money = price ? { price, amount: amountOf(traded, quantity, price) } : atMarket(traded, { side, quantity, market });
   const cash = decimalIfSet(terms.cashQty);
   const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';

@@ -129,6 +129,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
   ['a cancellation', cancellation, accepted('cancelled'), { orders: [atBroker('1', '90')] }, 'Cancelled', `${wordsOfLimit}.`],
   ['one that came too late', cancellation, accepted('filled'), {}, 'The order was not cancelled', /^It is too late: the order was filled/],
   [
+    'one that was refused, since the order was filled before',
+    cancellation,
+    refused('order not found'),
+    { orders: [{ ...atBroker('1', '90', '10'), avgFillPrice: '89.333333333333333333', orderState: { status: 'Filled' } }] },
+    'Too late: the order was filled before',
+    /^Buy 10 AAPL .*\. Filled: 10 at 89\.3333\.$/,
+  ],
+  [
     'a refusal that has words of ours',
     buy,
     refused('insufficient buying power'),

@@ -4,7 +4,7 @@ import { plain, plainWords, type RemediesHere } from '@corvask/base/plain-words.
 import type { JsonOperation } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
-import { decimalIfSet } from './holding.ts';
+import { decimalIfSet, isWorking } from './holding.ts';
 import { instrumentWords, priceIn, type PricedInstrument } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
@@ -149,7 +149,8 @@ function fateReport(
   const [verb = ''] = words.deed.split(' ');
   const whyStillOpen = whyNotCancelled(fate);
   if (whyStillOpen !== undefined) {
-    return { kind: 'notCancelled', title: 'The order was not cancelled', text: `It is ${whyStillOpen}. ${whole}` };
+    const text = `It is ${whyStillOpen}. ${order ? `${orderSentence(order, formats)}.` : whole}`;
+    return { kind: 'notCancelled', title: 'The order was not cancelled', text };
   }
   if (!isTrade && (status === 'unknown' ? isMade(operation, order) : success)) {
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
@@ -207,6 +208,13 @@ function fateReport(
       if (isRefusedByLedger(error)) {
         const text = capitalize(plain(error, here).replace(/^Not sent: /, ''));
         return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
+      }
+      if (order && !isWorking(order)) {
+        const ended = order.orderState.status === 'Filled' ? 'filled' : 'cancelled';
+        const fill = { filledQty: order.order.filledQuantity ?? '', filledPrice: order.avgFillPrice ?? '' };
+        const ending = outcomeWords({ action: 'placeOrder', success: true, status: ended, ...fill }, formats, order.contract);
+        const title = `Too late: the order was ${ended} before`;
+        return { kind: 'refused', title, text: `${orderSentence(order, formats)}. ${capitalize(ending)}.` };
       }
       const why = plainWords(error, here);
       const consequence = isTrade ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`;

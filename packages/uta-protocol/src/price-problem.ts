@@ -28,7 +28,7 @@ interface OrderWithExits {
 }
 
 export const dependsOnPrice = ({ order, tpsl }: OrderWithExits): boolean =>
-  order.orderType.startsWith('STP') || (order.orderType === 'MKT' && tpsl !== undefined);
+  order.orderType.startsWith('STP') || (['MKT', 'LMT'].includes(order.orderType) && tpsl !== undefined);
 
 /** What would happen at once although the order names a price for it. One that is right at one of the prices is left to the broker. */
 export function priceProblem(trade: OrderWithExits, prices: readonly Decimal[]): string | undefined {
@@ -43,9 +43,11 @@ export function isStopReached({ action, orderType, auxPrice }: OrderWithPrices, 
 }
 
 function problemAt(price: Decimal, { order, tpsl = {} }: OrderWithExits): string | undefined {
-  if (order.orderType === 'MKT') return exitProblem(order, tpsl, price);
-  if (!isStopReached(order, price)) return undefined;
   const buys = order.action === 'BUY';
+  if (order.orderType === 'MKT') return exitProblem(order, tpsl, price);
+  const limit = order.orderType === 'LMT' ? decimalIfSet(order.lmtPrice) : undefined;
+  if (limit) return exitProblem(order, tpsl, buys ? Decimal.min(limit, price) : Decimal.max(limit, price));
+  if (!isStopReached(order, price)) return undefined;
   const stop = decimalIfSet(order.auxPrice)?.toFixed();
   return `the price is ${price.toFixed()} now, so a stop at ${stop} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
 }

@@ -308,6 +308,49 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^A stop loss at 95 would sell at once/,
   ],
   [
+    'exits of a limit that the price has passed: it buys at the price now',
+    [placing('BUY', 6, limit(95), undefined, { tpsl: { stopLoss: { price: '90' }, takeProfit: { price: '105' } } })],
+    { last: '88' },
+    /^A stop loss at 90 would sell at once what was bought at 88/,
+  ],
+  [
+    'the same for a short sale',
+    [placing('SELL', 6, limit(105), undefined, { tpsl: { stopLoss: { price: '110' } } })],
+    { last: '112' },
+    /^A stop loss at 110 would buy back at once what was sold at 112/,
+  ],
+  [
+    'exits of a limit that waits for its price',
+    [placing('BUY', 6, limit(95), undefined, { tpsl: { stopLoss: { price: '90' } } })],
+    {},
+    /at once/,
+    'missing',
+  ],
+  [
+    'a stop that is moved past the price, although it only reduces',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '105' } }],
+    { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(95), { onlyReduces: true, endsWithPosition: true })] },
+    /^The price is 100 now, so a stop at 105 would sell at once/,
+  ],
+  [
+    'the stop of a purchase that waits for a higher price',
+    [{ action: 'modifyOrder', orderId: '2', changes: { auxPrice: '112' } }],
+    {
+      orders: [
+        waitingOrder('1', 'BUY', 3, stop(120)),
+        waitingOrder('2', 'SELL', 3, stop(110), { endsWithPosition: true, attachedTo: '1' }),
+      ],
+    },
+    /at once/,
+    'missing',
+  ],
+  [
+    'a quantity smaller than what is filled',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '6' } }],
+    { orders: [waitingOrder('1', 'BUY', 10, { ...limit(90), filledQuantity: '7' })] },
+    /^This will not be sent: 7 of it are filled already/,
+  ],
+  [
     'a stop that follows the price, kept as one order with the profit',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '93' } }],
     { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(90), { tpsl: { takeProfit: { price: '110' } } })] },

@@ -70,6 +70,7 @@ export async function sendAndFindCommit(
   try {
     const commit = await send();
     forgetLostAnswer(asked);
+    await queryClient.prefetchQuery(commitQuery(accountId, commit.hash)); // else the card would be empty for a moment
     return commit;
   } catch (error) {
     const hasChanged = error instanceof ApiError && error.answer['code'] === 'PENDING_HASH_CONFLICT' && error.answer['busy'] !== true;

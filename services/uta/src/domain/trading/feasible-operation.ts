@@ -4,7 +4,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { quantityStepOf } from '@corvask/uta-protocol/account-readings.ts';
 import type { IBroker, OpenOrder, Position, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { cannotOpenPosition, holdingKey, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
@@ -92,7 +92,7 @@ export async function assertChangeFeasible(
   const after = ordersLeftAfter(before, change);
   const [refusal, prices = []] = await Promise.all([
     refusing,
-    !cannotOpenPosition(waiting) && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
+    waiting.attachedTo === undefined && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
       ? inTime(market.getQuote(waiting.contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
