@@ -62,6 +62,8 @@ export const connectorUtaAccountReviewSchema = z.object({
   endedPositionsText: z.string().optional(),
   stagedCount: count,
   hiddenOperationCount: count.default(0),
+  /** The account doesn't tell now what all of them would do. */
+  isIncomplete: z.boolean().optional(),
   operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_EXITS),
   /** Orders here move real money; missing where that isn't known. */
   isReal: z.boolean().optional(),

@@ -41,7 +41,9 @@ test.for([
   ['a close while positions are unknown', { action: 'closePosition', contract }, 'Close all of AAPL (share, USD) at the market', 1],
 ] as const)('%s can be approved in chat only when it is read whole', async ([, operation, words, hiddenOperationCount]) => {
   const summary = expect.stringContaining(words) as string;
-  expect(await reviewOf([operation])).toMatchObject({ stagedCount: 1, hiddenOperationCount, operations: [{ summary }] });
+  const review = await reviewOf([operation]);
+  expect(review).toMatchObject({ stagedCount: 1, hiddenOperationCount, operations: [{ summary }] });
+  expect(review.isIncomplete ?? false).toBe(hiddenOperationCount > 0 && !words.startsWith('Buy 1 ')); // that one is only too long
 });
 
 test('a purchase that waits says which later one it has kept from being prepared', async () => {

@@ -186,6 +186,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     endedPositionsText: weighed.endedPositionsText ?? 'not read', // fits no position: once they can be read, he has to read them
     stagedCount: Math.min(staged.length, 100),
     hiddenOperationCount: Math.min(staged.length - readableCount, 100),
+    ...(weighed.operations.some(({ words }) => words.isIncomplete) && { isIncomplete: true }),
     operations,
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),

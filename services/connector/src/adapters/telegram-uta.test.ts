@@ -221,6 +221,10 @@ test.for([
     'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · too large for Telegram\n   12 operations · 4 not shown\n   BUY 2 AAPL for a\n\nAnd 3 more in Brivora → Zivuzid uv Ivu (Orders).',
   ],
   [
+    { ...review({ ...whole, hiddenOperationCount: 1, isIncomplete: true }), generatedAt: 'x' },
+    'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · cannot be read whole now\n   BUY 2 AAPL for a',
+  ],
+  [
     { ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [] }), generatedAt: '2030-01-01T14:05:00Z', readonly: true },
     'UTA · nothing waiting\nUpdated 14:05 UTC\nReadonly mode: reject is available, push is not.\n\n1. A\nstaged · 3 not committed',
   ],

@@ -144,9 +144,9 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
   if (readonly) lines.push('Readonly mode: reject is available, push is not.');
   lines.push(...last, '');
   for (const [index, account] of accounts.entries()) {
-    const { label, stagedCount, hiddenOperationCount, operations } = account;
+    const { label, operations } = account;
     lines.push(`${index + 1}. ${label}`, accountStatusLine(account));
-    if (hiddenOperationCount > 0) lines.push(`   ${stagedCount} operations · ${hiddenOperationCount} not shown`);
+    if (isTooLarge(account)) lines.push(`   ${hiddenOperationsText(account)}`);
     if (operations[0] !== undefined) lines.push(`   ${operations[0].summary}`);
     lines.push('');
   }
@@ -156,12 +156,13 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
 }
 
 export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, readonly = false): TelegramForm {
-  const { label, pendingMessage, stagedCount, hiddenOperationCount } = account;
+  const { label, pendingMessage, hiddenOperationCount } = account;
   const lines = [label, accountStatusLine(account)];
   if (pendingMessage) lines.push(`Commit: ${pendingMessage}`);
   lines.push('', ...operationLines(account));
   if (hiddenOperationCount > 0) {
-    lines.push('', `${stagedCount} operations · ${hiddenOperationCount} not shown.`, 'Approve from Brivora → Zivuzid uv Ivu (Orders).');
+    const hidden = isTooLarge(account) ? [`${hiddenOperationsText(account)}.`] : [];
+    lines.push('', ...hidden, 'Approve from Brivora → Zivuzid uv Ivu (Orders).');
   }
   const decisions = [
     ...(!readonly && isRemoteActionable(account, 'push') ? [button('Approve', 'u:p')] : []),
@@ -197,10 +198,17 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
 /** Whether anything waits there isn't known. */
 const isUnread = ({ operations }: ConnectorUtaAccountReview): boolean => operations[0]?.action === 'unavailable';
 
+const isTooLarge = ({ hiddenOperationCount, isIncomplete }: ConnectorUtaAccountReview): boolean =>
+  hiddenOperationCount > 0 && !isIncomplete;
+
+const hiddenOperationsText = ({ stagedCount, hiddenOperationCount }: ConnectorUtaAccountReview): string =>
+  `${stagedCount} operations · ${hiddenOperationCount} not shown`;
+
 function accountStatusLine(account: ConnectorUtaAccountReview): string {
-  const { pendingMessage, hiddenOperationCount, stagedCount, note } = account;
+  const { pendingMessage, isIncomplete, stagedCount, note } = account;
   if (isUnread(account)) return 'cannot be read now';
-  const waiting = hiddenOperationCount > 0 ? 'waiting · too large for Telegram' : 'waiting for approval';
+  const obstacle = isIncomplete ? 'cannot be read whole now' : isTooLarge(account) && 'too large for Telegram';
+  const waiting = obstacle ? `waiting · ${obstacle}` : 'waiting for approval';
   if (pendingMessage) return [waiting, note].filter(Boolean).join('\n');
   return note ?? (stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle');
 }
