@@ -93,6 +93,8 @@ export const waitingCountOf = ({ waitingCount, accounts }: ConnectorUtaReview): 
 
 export const connectorUtaResultSchema = z.object({
   kind: z.enum(['pushed', 'rejected', 'error']),
+  /** Of a push: the broker's answer to a part of it was lost. The same request is answered once more when what came of it is known. */
+  isUnknown: z.boolean().optional(),
   utaId: text(64).optional(),
   /** Of a push with a line for each operation. */
   message: text(2000),

@@ -308,6 +308,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^A stop loss at 95 would sell at once/,
   ],
   [
+    'an option of yesterday',
+    [placing('SELL', 1, limit(3), option('P', 90, { lastTradeDateOrContractMonth: '19691231' }))],
+    {},
+    /^It has expired/,
+  ],
+  [
+    'one whose last day it is',
+    [placing('SELL', 1, limit(3), option('P', 90, { lastTradeDateOrContractMonth: '19700101' }))],
+    {},
+    /^It has expired/,
+    'missing',
+  ],
+  [
     'exits of a limit that the price has passed: it buys at the price now',
     [placing('BUY', 6, limit(95), undefined, { tpsl: { stopLoss: { price: '90' }, takeProfit: { price: '105' } } })],
     { last: '88' },

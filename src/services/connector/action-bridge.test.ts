@@ -108,6 +108,7 @@ async function bridge({ mode = 'pro', trading = account() }: { mode?: string; tr
     queue,
     trading,
     service,
+    told,
     settled,
     ask,
     decide,
@@ -163,7 +164,11 @@ test('of many outcomes he reads those first that need him, and where the others 
     { success: false, status: 'rejected', error: '[guard:cooldown] Cooldown active for AAPL: 60s remaining' },
     { success: false, status: 'unknown' },
   ];
-  const [answer] = (await it.decide('push')) as { result: ConnectorUtaResult }[];
+  it.queue.uta.push({ requestId: 'r', connectorId: 'telegram', createdAt, action: 'push', utaId: 'paper', pendingHash: 'h1' });
+  await it.clock.advance(1500);
+  await eventually(() => expect(it.told).toHaveLength(1));
+  expect(it.settled).toEqual([]); // it comes back until all of it is known
+  const [answer] = it.told as { result: ConnectorUtaResult }[];
   const lines = connectorUtaResultSchema.parse(answer?.result).message.split('\n');
   expect(lines[0]).toBe('Pushed Paper account · h1 · 58 submitted, 1 rejected, 1 with an unknown outcome');
   expect(lines[1]).toMatch(/^Nobody knows yet whether it was sent\./);

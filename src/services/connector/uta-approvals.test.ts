@@ -10,6 +10,35 @@ const close = ['closePosition', {}] as const;
 const partialClose = ['closePosition', { qty: '2' }] as const;
 const sale = ['placeOrder', { action: 'SELL', orderType: 'MKT', totalQuantity: '5' }] as const;
 
+test('a chat that was told that nobody knows what came of an order is told once that is known', async () => {
+  let isListed = false;
+  await using agent = await tradingAgent({ accounts: { paper: { findSentOrder: async () => (isListed ? ['mock-ord-1'] : []) } } });
+  const broker = agent.broker();
+  const place = broker.placeOrder.bind(broker);
+  broker.placeOrder = async (...order) => {
+    await place(...order);
+    return { success: false, error: 'No answer', wasLost: true };
+  };
+  const answers: { result?: { message: string } }[] = [];
+  const tell = async (one: object) => void answers.push(one);
+  const request = createUtaRequests({
+    accounts: agent.client,
+    tradingModePolicy: async () => ({ mode: 'pro' }),
+    client: { presentUta: tell, failUta: tell },
+    clock: systemClock,
+    warn: () => undefined,
+  });
+  const order = { nerithId: 'paper|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '5', commitMessage: 'Entry' };
+  const { committed } = await agent.call('placeOrder', order);
+  const ids = { requestId: 'r', connectorId: 'telegram', createdAt: new Date().toISOString() };
+  const push = () => request({ ...ids, action: 'push', utaId: 'paper', pendingHash: committed.hash, endedPositionsText: '' });
+  expect([await push(), await push(), answers.length]).toEqual(['later', 'later', 1]);
+  expect(answers[0]?.result?.message).toMatch(/Nobody knows yet whether it was sent/);
+  isListed = true;
+  expect(await push()).toBe(true);
+  expect(answers.slice(1)).toMatchObject([{ result: { message: expect.stringMatching(/\nBought 5 AAPL at 100/) } }]);
+});
+
 test.for([
   ['a close that sells more by now', close, 500, { reason: 'conflict' }],
   ['a partial close of what has turned round', partialClose, -5, { reason: 'conflict' }],

@@ -24,7 +24,7 @@ import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { readOutcomes, weighOperations, type ReportingAccount } from '../uta-client/worded-operations.ts';
 import { buildConnectorUtaReview, linesThatFit, shortLine, type FindHeldUpPlan, type ReviewedAccounts } from './uta-review.ts';
 
-/** For so long the result of a decision is sent again when the owner's chat can't be reached. */
+/** For so long the result of a decision is sent again when the owner's chat can't be reached, and one that isn't known is looked for. */
 const resultDeliveryMs = 60 * 60_000;
 /** A broker may take no requests for minutes. After so long the owner's other requests go on, and this one is looked at again. */
 const maxPushMs = 10_000;
@@ -124,21 +124,37 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
     }
   };
 
+  /** The requests that were answered before anybody knew what came of their orders. */
+  const unknown = new Set<string>();
+
   return async (request: ConnectorUtaRequest): Promise<boolean | 'later'> => {
-    const { requestId, connectorId } = request;
+    const { requestId, connectorId, createdAt } = request;
+    const wasUnknown = unknown.has(requestId);
+    const later = () => {
+      if (clock.now() - Date.parse(createdAt) < resultDeliveryMs) return 'later';
+      unknown.delete(requestId);
+      return true;
+    };
     let result: ConnectorUtaResult | undefined;
     try {
       const decided = await decide(request);
       if (decided === 'underway') return 'later';
       result = decided;
     } catch (error) {
+      if (wasUnknown) return later();
       const refusal = refusalOf(error);
       if (refusal.reason === 'delivery_failed') warn(errorMessage(error));
       return fail(request, refusal);
     }
+    if (wasUnknown && result?.isUnknown) return later();
     const review = await buildConnectorUtaReview(accounts, await tradingModePolicy(), heldUpPlan);
     try {
       await client.presentUta({ requestId, connectorId, review, ...(result && { result }) });
+      if (result?.isUnknown) {
+        unknown.add(requestId);
+        return later();
+      }
+      unknown.delete(requestId);
       return true;
     } catch (error) {
       warn(errorMessage(error));
@@ -191,7 +207,7 @@ function pushedResult(account: NamedAccount, hash: string, outcomes: readonly Ou
     `Pushed ${commitLabel(account, hash)} · ${counts.filter(Boolean).join(', ')}`,
     ...linesThatFit(lines, 1500, 'See the rest in Brivora → Orders.'),
   ].join('\n');
-  return { kind: 'pushed', utaId: account.id, message };
+  return { kind: 'pushed', utaId: account.id, message, ...(unknown > 0 && { isUnknown: true }) };
 }
 
 const kindsByGravity: OutcomeReport['kind'][] = ['done', 'waits', 'ended', 'notCancelled', 'refused', 'unknown'];
