@@ -43,7 +43,11 @@ test('the page has words for what keeps an order of the owner from going out', a
     expect(await place('slow')).toMatch(/^Your own limit stopped it: the next order for BTC/);
     expect(await place('free', { orderType: 'LMT' })).toMatch(/^Nothing was sent: /);
 
-    await place('free', { totalQuantity: '2' });
+    const bought = await service.post(`${pathOf('free')}/wallet/place-order`, { ...order('free', { totalQuantity: '2' }), message: 'Own' });
+    const change = async (orderId: string) =>
+      plainWords((await service.post(`${pathOf('free')}/wallet/modify-order`, { orderId, totalQuantity: '5', message: 'Own' })).body.error);
+    expect(await change(bought.body.submitted[0].orderId)).toBe('Nothing was changed: the order was filled before.');
+    expect(await change('of-the-phone')).toBe('Nothing was sent: the account has no such order any more.');
     const tooMuch = { nerithId: 'free|BTC', qty: '9', message: 'Own' };
     const { body } = await service.post(`${pathOf('free')}/wallet/close-position`, tooMuch);
     expect(plainWords(body.error)).toBe('Nothing was sent: it was to close 9 BTC, and the position is only 3 by now.');

@@ -69,6 +69,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     'Nothing was sent: such an order takes no fractions. Enter $1',
   ],
   [/^modifyOrder: order "[^"]*" has ended \((filled|cancelled)\), so .*$/, 'Nothing was changed: the order was $1 before.'],
+  [/^(?:modify|cancel)Order: the account has no order "[^"]*"\.$/, 'Nothing was sent: the account has no such order any more.'],
   [/^(?:modify|cancel)Order: order "[^"]*" (.*)$/s, 'Nothing was sent: the order $1'],
   // The ids at the end are for agents.
   [/^(?:placeOrder|closePosition): (.*\. Cancel that one first\b.*) \([^()]*\)$/s, 'Nothing was sent: $1.'],

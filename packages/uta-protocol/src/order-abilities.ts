@@ -5,7 +5,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import type { OrderAbility, OrderChanges, Tpsl } from './broker.ts';
-import { decimalIfSet, type Amount } from './holding.ts';
+import { decimalIfSet, type Amount, type AnyOpenOrder } from './holding.ts';
 
 export interface RequestedOrder {
   /** Its kind may be empty: then it is not known yet, and every row counts. */
@@ -188,14 +188,8 @@ export function withChanges(order: Order, changes: OrderChanges): Order {
 }
 
 /** What is filled stays so. Some brokers would end an order that becomes smaller than that, others refuse. */
-export function filledPartProblem({
-  totalQuantity,
-  filledQuantity,
-}: {
-  totalQuantity?: Amount;
-  filledQuantity?: Amount;
-}): string | undefined {
-  const [whole, filled] = [totalQuantity, filledQuantity].map(decimalIfSet);
+export function filledPartProblem(order: Pick<AnyOpenOrder['order'], 'totalQuantity' | 'filledQuantity'>): string | undefined {
+  const [whole, filled] = [order.totalQuantity, order.filledQuantity].map(decimalIfSet);
   if (!whole || !filled?.gt(0) || whole.gt(filled)) return undefined;
   return `${filled.toFixed()} of it are filled already. To end the order there, cancel it: what is filled stays.`;
 }
