@@ -1,7 +1,7 @@
 import { turn } from '@corvask/base/turns.ts';
 import { endingSide, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { reviveCommit } from './commit-record.ts';
+import { lastKnownState, reviveCommit } from './commit-record.ts';
 import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { LostCovers } from './lost-covers.ts';
@@ -21,6 +21,8 @@ export class LedgerHistory {
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
   readonly lostCovers = new LostCovers(this.ledgerOrders.fills);
+  /** Orders that were to end a position and have opened another, each with the commit that told of it, for as long as that is held. */
+  readonly #turnovers = new Map<OrderRecord, GitCommit<WireOrder>>();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
 
@@ -51,13 +53,24 @@ export class LedgerHistory {
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
-  /** Whether the commit tells that an order which was to end a position has opened one in the other direction. */
+  /** Whether the commit tells that an order which was to end a position has opened one in the other direction, which is still held. */
   tellsTurnover(commit: GitCommit<WireOrder>, index: number): boolean {
     const order = this.ledgerOrders.orderNamedBy(commit, index);
-    if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || !order.origin || statusOf(order) !== 'filled') return false;
-    const { contract, side, isForeign } = order.origin;
-    const position = positionOf(commit.stateAfter.positions, contract);
-    return order.isExit === true && !isForeign && position !== undefined && endingSide(position) !== side;
+    return order !== undefined && this.#turnovers.get(order) === commit;
+  }
+
+  #noteTurnovers(commit: GitCommit<WireOrder>): void {
+    for (const index of commit.results.keys()) {
+      const order = this.ledgerOrders.orderNamedBy(commit, index);
+      if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || statusOf(order) !== 'filled') continue;
+      if (order.isExit && !order.onlyReduces && order.origin?.isForeign === false) this.#turnovers.set(order, commit);
+    }
+    if (this.#turnovers.size === 0) return;
+    const { positions } = lastKnownState(this.commits);
+    for (const order of this.#turnovers.keys()) {
+      const position = order.origin && positionOf(positions, order.origin.contract);
+      if (!position || endingSide(position) === order.origin?.side) this.#turnovers.delete(order);
+    }
   }
 
   /** Whether the commit tells of an order that its owner believes to be refused. */
@@ -69,6 +82,7 @@ export class LedgerHistory {
     this.ledgerOrders.addCommit(commit);
     this.lostStops.addCommit(commit);
     this.lostCovers.addCommit(commit);
+    this.#noteTurnovers(commit);
     if (commit.changedElsewhere) this.changesElsewhere.push(commit);
     const isRefusal = (result: OperationResult, index: number) =>
       isRefusedOrUnknown(result) ||

@@ -283,6 +283,7 @@ export class LedgerOrders {
       if (order === undefined) continue;
       // The exits of an order whose answer was lost are found by their ids alone, and a close has no terms.
       order.terms ??= { ...open, order: reviveDecimals(open.order) };
+      if (open.onlyReduces) order.onlyReduces = true;
       if (statusOf(order) !== 'submitted') continue;
       const filled = decimalIfSet(open.order.filledQuantity);
       const terms = { filledPrice: open.avgFillPrice, coinFee: open.coinFee };

@@ -56,6 +56,8 @@ export interface OrderRecord {
   changedFrom?: OrderRecord | undefined;
   /** Whether it is to end a position, or what an order that waits is to open; else it opens one itself. Missing while it may be either. */
   isExit?: boolean | undefined;
+  /** The exchange lets it make its position smaller, and never open another. */
+  onlyReduces?: true;
   /** For an exit: the order that it came with. */
   entry?: OrderRecord;
   /** Those that came with it, also under the ids that changes have given them. */
