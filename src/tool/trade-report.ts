@@ -5,7 +5,7 @@ import { readJson, writeJson } from '@corvask/base/json-file.ts';
 import { plainInChat } from '@corvask/base/plain-words.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import { plainFormats } from '@corvask/uta-protocol/number-formats.ts';
-import { inOneLine, quoted } from '@corvask/uta-protocol/one-line.ts';
+import { capitalize, inOneLine, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
 import { outcomeWords, reasonWords } from '@corvask/uta-protocol/outcome-words.ts';
 import * as z from 'zod';
 import { withoutMarkdown, type InboxAuthor } from '../core/inbox-store.ts';
@@ -16,6 +16,8 @@ const sentCommitSchema = z.object({
   hash: z.string(),
   /** Its operations as the owner would have read them. */
   orders: z.array(z.string()),
+  /** What its card would have warned him of, for each of them. */
+  warnings: z.array(z.array(z.string())).optional(),
   /** The agent that sends it. */
   author: z.custom<InboxAuthor>().optional(),
 });
@@ -67,20 +69,28 @@ export function createTradeReports({ dir, manager, tellOwner }: TradeReportOptio
 }
 
 /** Nothing when nothing reached the broker, or when the owner has sent the commit himself. */
-async function reportText(manager: UTAManagerSDK, { accountId, hash, orders }: SentCommit): Promise<string | undefined> {
+async function reportText(manager: UTAManagerSDK, { accountId, hash, orders, warnings = [] }: SentCommit): Promise<string | undefined> {
   const account = await manager.get(accountId);
   if (account === undefined) throw new Error(`${accountId} is not in service`);
   if ((await account.status()).pendingHash === hash) throw new Error(`${hash} is not in the ledger yet`);
   const commit = await account.show(hash);
-  if (!commit?.unasked || commit.results.every(({ status }) => status === 'rejected')) return undefined;
-  const outcome = commit.results
-    .map(({ error = '', ...result }, index) => {
-      const operation = commit.operations[index];
-      const contract = operation && 'contract' in operation ? operation.contract : undefined;
-      return outcomeWords({ ...result, error: plainInChat(reasonWords(error)) }, plainFormats, contract);
-    })
-    .join('; ');
-  const about = [inOneLine(account.label), !account.isReal && 'paper money', outcome].filter(Boolean).join(' · ');
-  const text = `Sent without asking you: ${orders.map(inOneLine).join('; ')}\n\n${about}.\n\nThe agent’s reason: ${quoted(commit.message)}`;
-  return withoutMarkdown(text);
+  if (!commit?.unasked) return undefined;
+  const outcomes = commit.results.map(({ error = '', ...result }, index) => {
+    const operation = commit.operations[index];
+    const contract = operation && 'contract' in operation ? operation.contract : undefined;
+    const words = outcomeWords({ ...result, error: plainInChat(reasonWords(error)) }, plainFormats, contract);
+    return { order: inOneLine(orders[index] ?? ''), warnings: warnings[index] ?? [], isRefused: result.status === 'rejected', words };
+  });
+  const { sent = [], refused = [] } = Object.groupBy(outcomes, ({ isRefused }) => (isRefused ? 'refused' : 'sent'));
+  if (sent.length === 0) return undefined;
+  const about = [inOneLine(account.label), !account.isReal && 'paper money', sent.map(({ words }) => words).join('; ')];
+  const warned = new Set(sent.flatMap((one) => one.warnings));
+  const paragraphs = [
+    `Sent without asking you: ${sent.map(({ order }) => order).join('; ')}`,
+    withFullStop(about.filter(Boolean).join(' · ')),
+    ...refused.map(({ order, words }) => `Not carried out: ${order}. ${withFullStop(capitalize(words.replace(/^refused: /, '')))}`),
+    ...(warned.size > 0 ? [`You would have been warned: ${[...warned].join(' ')}`] : []),
+    `The agent’s reason: ${quoted(commit.message)}`,
+  ];
+  return withoutMarkdown(paragraphs.join('\n\n'));
 }

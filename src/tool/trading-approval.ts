@@ -120,7 +120,7 @@ export function createApprovalTools(
             answers.push({
               source: account.id,
               ...committed,
-              ownerReads: await operationLines(account, own),
+              ownerReads: (await operationLines(account, own)).orders,
               nextStep: nextStepOf(own, rights),
             });
           } else if (ownSetAsideDraftsNotice(status, by))
@@ -183,12 +183,12 @@ export function createApprovalTools(
           if (!maySendPending(status, by)) return { source: account.id, error: pendingNotice(status, by, rights) };
           if (!pendingHash)
             return { source: account.id, error: 'Pending commit has no hash; refresh Zivuzid uv Ivu ("Orders") and approve there.' };
-          const orders = await operationLines(account, status.staged); // before the push, while the positions that they close can still be read
+          const lines = await operationLines(account, status.staged); // before the push, while the positions that they close can still be read
           // The hash that was read above: when another commit has taken its place since, the account refuses.
           const push = () => account.push(pendingHash, by);
           const isUnasked = by !== undefined && reports !== undefined;
           try {
-            const commit = { accountId: account.id, hash: pendingHash, orders, author };
+            const commit = { accountId: account.id, hash: pendingHash, ...lines, author };
             return { source: account.id, ...compactPushResult(await (isUnasked ? reports.whileSending(commit, push) : push())) };
           } catch (error) {
             return { source: account.id, ...handleBrokerError(error) };

@@ -481,17 +481,24 @@ test.for([
   expect(agent.reports).toEqual(told === undefined ? [] : [expect.stringMatching(told)]);
 });
 
-test('where only a part of it was taken, the owner reads why in his own words', async () => {
+test('of what an agent sends alone, the owner reads what has gone out with its warnings, and why the rest has not', async () => {
   const answers = [
     { success: true, orderId: '1' },
     { success: false, error: 'insufficient buying power' },
   ];
   const placeOrder = async () => answers.shift()!;
   await using agent = await tradingAgent({ accounts: { a: { placeOrder } }, allowAiTrading: () => true });
-  for (const symbol of ['AAPL', 'MSFT']) await agent.call('placeOrder', { ...buy, nerithId: `a|${symbol}` }, 'an agent');
+  for (const [symbol, action] of Object.entries({ AAPL: 'SELL', MSFT: 'BUY' }))
+    await agent.call('placeOrder', { ...buy, nerithId: `a|${symbol}`, action }, 'an agent');
   await agent.call('tradingCommit', { message: 'Entry' }, 'an agent');
   await agent.call('tradingPush', {}, 'an agent');
-  expect(agent.reports).toEqual([expect.stringContaining('waits at the broker; refused: There is not enough cash for it.')]);
+  expect(agent.reports[0]?.split('\n\n')).toEqual([
+    expect.stringMatching(/^Sent without asking you: Sell 10 AAPL [^;]*$/),
+    'a · paper money · waits at the broker.',
+    expect.stringMatching(/^Not carried out: Buy 10 MSFT .*today\. There is not enough cash for it\.$/),
+    expect.stringMatching(/^You would have been warned: You hold less than this sells\./),
+    'The agent’s reason: “Entry”',
+  ]);
 });
 
 test('an order is reported that goes out with one push of an agent, while his other one finds no way', async () => {

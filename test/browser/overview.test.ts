@@ -143,11 +143,11 @@ browserTest('where an agent has said that an order waits, the owner reads what b
   await page.goto('/');
   const said = page.getByRole('listitem').filter({ hasText: 'waits for your approval' });
   await said.waitFor();
-  expect(await said.textContent()).not.toContain('Since then');
+  expect(await said.textContent()).not.toContain('By now');
   await system.post(`${wallet}/push`, { expectedPendingHash: hash });
-  await said.getByText('Since then: Bought 5 VTI at 100.00.').waitFor();
+  await said.getByText('By now: Bought 5 VTI at 100.00.').waitFor();
   await page.goto('/automation');
-  await said.getByText('Since then: Bought 5 VTI at 100.00.').waitFor();
+  await said.getByText('By now: Bought 5 VTI at 100.00.').waitFor();
   expect(await faultsOf(page)).toEqual([]);
   expect(owner.problems).toEqual([]);
 });

@@ -18,7 +18,7 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
-import { inOneLine as inPlainLine, quoted } from '@corvask/uta-protocol/one-line.ts';
+import { inOneLine as inPlainLine, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
@@ -166,7 +166,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   const news = [
     ...refusalReports(status, plainInChat).map(({ timestamp, title, reason }) => ({
       timestamp,
-      text: `${title}.${reason && ` ${reason}`}`.replace(/\.?$/, '.'),
+      text: `${withFullStop(title)}${reason && ` ${withFullStop(reason)}`}`,
     })),
     ...(staged.length === 0 ? await tradesWithinDay(account) : []),
   ];

@@ -45,9 +45,11 @@ export async function weighOperations(
 const unclearNote = ' [unclear: the account shows no such order or position, or could not be read]';
 const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? unclearNote : '');
 
-/** One line for each operation, in words alone: older prices will do. */
-export const operationLines = async (account: WeighingAccount, operations: readonly JsonOperation[]): Promise<string[]> =>
-  (await weighOperations(account, operations, { weighedBefore: operations.length })).operations.map(({ words }) => lineOf(words));
+/** A line for each operation, and what their cards warn of. Older prices will do. */
+export async function operationLines(account: WeighingAccount, staged: readonly JsonOperation[]) {
+  const { operations } = await weighOperations(account, staged, { weighedBefore: staged.length });
+  return { orders: operations.map(({ words }) => lineOf(words)), warnings: operations.map(({ warnings }) => warnings) };
+}
 
 const closedWarning = 'The market is closed, and the broker may refuse a change. Cancel the order and place the new one, in one commit.';
 

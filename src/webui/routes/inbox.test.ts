@@ -53,5 +53,5 @@ test('a report comes with the revisions of its files, except in brief', async ()
   const entries = async (query: string) => ((await (await routes.request(`/history${query}`)).json()) as { entries: unknown[] }).entries;
   expect(await entries('')).toEqual([entry]);
   const { fileRevisions: _, ...rest } = entry;
-  expect(await entries('?brief=1')).toEqual([{ ...rest, body: entry.body.slice(0, 300) }]);
+  expect(await entries('?brief=1')).toEqual([{ ...rest, body: `${entry.body.slice(0, 299)}…` }]);
 });

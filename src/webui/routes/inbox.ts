@@ -1,6 +1,7 @@
 import { Hono } from 'hono';
 import * as z from 'zod';
 import { errorMessage } from '@corvask/base/error-code.ts';
+import { truncate } from '@corvask/base/truncate.ts';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import { MAX_REPORT } from '../../core/size-limits.ts';
 import { readJson, refusal } from '../../core/http-error.ts';
@@ -39,7 +40,7 @@ export function createInboxRoutes(inbox: InboxStore, directoryOf: (workspaceId: 
       const { entries, ...rest } = await inbox.read({ ...page, unread: unread === '1' });
       if (brief !== '1') return longAnswer({ entries, ...rest });
       // Lists on pages only show how a report begins. The revisions of its files come with the list of its files.
-      const begun = entries.map((entry) => ({ ...entry, body: entry.body.slice(0, BRIEF_CHARS), fileRevisions: undefined }));
+      const begun = entries.map((entry) => ({ ...entry, body: truncate(entry.body, BRIEF_CHARS), fileRevisions: undefined }));
       return c.json({ entries: begun, ...rest });
     })
     .get('/:id', async (c) => c.json({ entry: await entryOf(c.req.param('id')) }))

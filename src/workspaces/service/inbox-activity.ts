@@ -1,4 +1,5 @@
 import { filledMembers } from '@corvask/base/filled-members.ts';
+import { truncate } from '@corvask/base/truncate.ts';
 import { inboxFiles } from '@corvask/connector-protocol/content-references.ts';
 import type { InboxEntry, InboxStore } from '#src/core/inbox-store.ts';
 import type { ProductActivityJournal } from '../activity-journal.ts';
@@ -14,9 +15,9 @@ export function recordInboxActivity(inboxStore: Pick<InboxStore, 'onAppended'>, 
 function payloadOf(entry: InboxEntry): Record<string, unknown> {
   const { workspaceId, id: inboxEntryId, workspaceLabel, origin, body } = entry;
   const { agent, resumeId, sessionId: recordId, runId: taskId, kind: originKind } = origin ?? {};
-  const summary = body.replace(/\s+/g, ' ').trim().slice(0, SUMMARY_CHARS);
+  const summary = truncate(body.replace(/\s+/g, ' ').trim(), SUMMARY_CHARS);
   const [firstLine = ''] = body.trim().split('\n', 1);
-  const title = firstLine.slice(0, SUMMARY_CHARS); // the summary runs on into the text
+  const title = truncate(firstLine, SUMMARY_CHARS); // the summary runs on into the text
   const details = { title, workspaceLabel, agent, resumeId, sessionRecordId: recordId, taskId, originKind, summary };
   return { workspaceId, inboxEntryId, ...filledMembers(details), documentCount: inboxFiles(entry).length };
 }

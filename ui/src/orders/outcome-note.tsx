@@ -47,7 +47,7 @@ function Outcome({ account, hash }: { account: Account; hash: string }) {
     refetchInterval: (query) => !query.state.data?.every(({ kind }) => isFinal[kind]) && every(LATER)(query),
   });
   const titles = new Set(reports.map(({ title }) => title));
-  return titles.size > 0 && <span class="block quiet outcome-note">Since then: {[...titles].join('. ')}.</span>;
+  return titles.size > 0 && <span class="block quiet outcome-note">By now: {[...titles].join('. ')}.</span>;
 }
 
 /** From the ledger alone: no broker is asked. */
