@@ -181,7 +181,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^The order is as it was \(\w+\), and the broker's answer was lost: .*$/s,
     'The broker gave no answer, and the order is as it was. {again}.',
   ],
-  [/^No position in (\S+)$/, 'You hold no $1 any more.'],
+  [/^No position in (.{1,100})$/, 'You hold no $1 any more.'],
   [
     /^(.*)Of (\S+) ([\d.]+) are held after the fee, and a stop is for ([\d.]+): .*$/s,
     '$1You hold $3 $2 after the fee, and the stop is for $4, so it may sell nothing. Cancel it {working}, and place one for what you hold.',

@@ -5,6 +5,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl, TradingRequest } from '@corvask/uta-protocol/broker.ts';
+import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import {
   acceptedResult,
   sendAfterQuestions,
@@ -354,7 +355,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
 
   async function close(contract: Contract, quantity?: Decimal, clientId?: string): Promise<PlaceOrderResult> {
     const position = (await readPositionSizes(link)).find(({ contract: { conId } }) => conId === contract.conId);
-    if (position === undefined) return refusedResult(`No position in ${contract.symbol || contract.conId}`);
+    if (position === undefined) return refusedResult(`No position in ${instrumentWords(contract).name}`);
     const action = position.size.isNegative() ? 'BUY' : 'SELL';
     const tif = position.contract.secType === SecType.CRYPTO ? 'IOC' : 'DAY';
     const send = (totalQuantity: Decimal) =>

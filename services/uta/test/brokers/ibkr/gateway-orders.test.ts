@@ -1,4 +1,5 @@
 import { pause } from '@corvask/base/clock.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import { oversizedExits } from '@corvask/uta-protocol/holding.ts';
 import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
@@ -28,6 +29,9 @@ test('an order for an option names the option, and closing that leaves the share
   await push();
   await gateway.restart();
   expect(account.stageClosePosition({ nerithId: callOptionId }).operation).toMatchObject({ contract: named });
+  gateway.book.positions.delete(900001); // exercised, and the shares are there
+  const [refused] = (await push()).rejected;
+  expect(plainWords(refused?.error ?? '')).toBe('You hold no AAPL call 100 2030-01-18 any more.');
 });
 
 test('an order that is to write an option or to go short sells no more than is held, and what is left of a position does', async () => {
