@@ -57,7 +57,11 @@ export interface OperationResult {
   side?: Side;
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
   bookedQty?: string;
+  changedTo?: ChangedAmounts;
 }
+
+/** What an order is for since it was changed at the broker: in its own app, or by a split. */
+export type ChangedAmounts = Partial<Record<'totalQuantity' | 'lmtPrice' | 'auxPrice', string>>;
 
 /** The account at the time of a commit. */
 export interface GitState {
@@ -249,6 +253,7 @@ export interface OrderStatusUpdate {
   /** What of it the ledger has booked as a difference before. */
   bookedQty?: string;
   side?: Side;
+  changedTo?: ChangedAmounts;
   /** Why the broker has rejected it after taking it. */
   error?: string;
   /** It was changed, and goes on under this id. */

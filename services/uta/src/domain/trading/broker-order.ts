@@ -2,7 +2,9 @@
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, Side } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet, isWorking, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
+import type { ChangedAmounts } from '@corvask/uta-protocol/ledger.ts';
 import { Decimal } from 'decimal.js';
+import type { LedgerOrder } from './git/order-record.ts';
 
 interface Fill {
   filledQty?: string;
@@ -16,6 +18,16 @@ export const fillOf = ({ order, avgFillPrice, coinFee }: OpenOrder): Fill => ({
   ...(avgFillPrice && { filledPrice: avgFillPrice }),
   ...(coinFee && { coinFee }),
 });
+
+/** What was changed of an order at the broker since the ledger had its terms. One that has met its price may be of another type. */
+export function changedAmountsOf({ order }: OpenOrder, terms: LedgerOrder | undefined): { changedTo?: ChangedAmounts } {
+  if (terms?.order.orderType !== order.orderType) return {};
+  const amounts = (['totalQuantity', 'lmtPrice', 'auxPrice'] as const).flatMap((name) => {
+    const [before, now] = [terms.order[name], order[name]].map(decimalIfSet);
+    return before && now?.gt(0) && !now.eq(before) ? [[name, now.toFixed()] as const] : [];
+  });
+  return amounts.length > 0 ? { changedTo: Object.fromEntries(amounts) } : {};
+}
 
 /** What an order has changed its holding by: of coins that were bought without the fee. */
 export const arrivedQuantity = ({ order, coinFee = '0' }: AnyOpenOrder): Decimal =>

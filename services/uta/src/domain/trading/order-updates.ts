@@ -9,7 +9,7 @@ import { idleOrders, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
-import { finalFill, fillOf, sideOf } from './broker-order.ts';
+import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
   git: Pick<TradingGit, 'orders' | 'idleOrders'>;
@@ -88,7 +88,8 @@ export class OrderUpdateFinder {
       this.hasStopsToWatch = true;
       // Each minute may cost more. Of an order that is too large, lists may tell otherwise for longer.
       if (!this.#absences.noteMissing(name, problem === 'stopPassed' ? listLagMs : undefined)) return [];
-      return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];
+      const changes = changedAmountsOf(open, order.terms);
+      return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', ...changes }];
     });
   }
 
@@ -149,7 +150,8 @@ export class OrderUpdateFinder {
       const gap = `synced to filled but broker omitted ${missing.join(' and ')}`;
       this.#options.warn(`order ${orderId} (${symbol}) ${gap} — cost basis for this fill may be incomplete`);
     }
-    const successor = currentStatus === 'cancelled' ? this.#options.git.orders.find(orderId)?.replacedBy : undefined;
+    const known = this.#options.git.orders.find(orderId);
+    const successor = currentStatus === 'cancelled' ? known?.replacedBy : undefined;
     const replacedBy = successor && { replacedBy: newestOf(successor).ref.orderId };
     const { rejectReason: error } = order.orderState;
     return {
@@ -159,6 +161,7 @@ export class OrderUpdateFinder {
       currentStatus,
       ...fill,
       ...sideOf(order),
+      ...changedAmountsOf(order, known?.terms),
       ...(error && { error }),
       ...replacedBy,
     };

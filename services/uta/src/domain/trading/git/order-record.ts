@@ -58,6 +58,8 @@ export interface OrderRecord {
   isExit?: boolean | undefined;
   /** The exchange lets it make its position smaller, and never open another. */
   onlyReduces?: true;
+  /** Its terms were changed at the broker since it was sent: in its own app, or by a split. */
+  wasChangedThere?: true;
   /** For an exit: the order that it came with. */
   entry?: OrderRecord;
   /** Those that came with it, also under the ids that changes have given them. */
