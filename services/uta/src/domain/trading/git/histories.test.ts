@@ -309,17 +309,27 @@ test('coins of a trade without a price count once, also when they were booked as
 
 test('a sale by a stop is told from one that was pressed', () => {
   const stop = placeOperation('SELL', 1, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(90) });
+  const tpsl = { takeProfit: { price: '110' }, stopLoss: { price: '90' } };
   const commits = commitsOf([
     [[buy(2), filled('a', '2', '100')]],
     [[stop, submitted('b')]],
     sync(filled('b', '1', '89')),
     [[sell(1), filled('c', '1', '95')]],
+    // Exits that the exchange keeps as one order
+    ...['d', 'e'].map((id): Entry[] => [
+      [
+        { ...buy(1), tpsl },
+        { ...filled(id, '1', '100'), legs: [{ orderId: `${id} exits` }] },
+      ],
+    ]),
+    sync(filled('d exits', '1', '89.5')),
+    sync(filled('e exits', '1', '110')),
   ]);
   expect(
     ledgerOf(commits)
       .tradeHistory()
       .map(({ isByStop }) => isByStop),
-  ).toEqual([undefined, true, undefined]);
+  ).toEqual([undefined, true, undefined, undefined, undefined, true, undefined]);
 });
 
 test('what an account held when it was first read is told from what came later', () => {
