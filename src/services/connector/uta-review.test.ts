@@ -1,6 +1,6 @@
 import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
-import { formatTelegramUtaConfirmPage } from '../../../services/connector/src/adapters/telegram-uta.ts';
+import { formatTelegramUtaConfirmPage, formatTelegramUtaDetailPage } from '../../../services/connector/src/adapters/telegram-uta.ts';
 import { silentAccount } from './silent-account-fixture.ts';
 import { buildConnectorUtaReview, type FindHeldUpPlan } from './uta-review.ts';
 
@@ -127,6 +127,28 @@ test('what became of the order that he has just approved is told before what was
   const review = await buildConnectorUtaReview({ listUTAs: async () => [listed], get: async () => account as never }, { mode: 'pro' });
   expect(connectorUtaReviewSchema.parse(review).accounts[0]?.note).toMatch(
     /^Bought 2 AAPL at 120\.00\. Not carried out: Buy 10 F at the market\. Cancel .* Sell 100 F\. Not carried out/,
+  );
+});
+
+test('beside an order that waits, only what still needs its owner is told, below that', async () => {
+  const happened = { refused: 'Buy 10 F at the market → refused: Closed', stopEnded: 'Sell 3 SPY once the price falls to 80' };
+  const refused = Object.entries(happened).map(([outcome, operation]) => ({
+    hash: outcome,
+    timestamp: hoursAgo(3),
+    outcomes: [outcome],
+    operations: [operation],
+  }));
+  const status = async () => ({
+    staged: [placing({ totalQuantity: '1', lmtPrice: '5' })],
+    pendingHash: 'h',
+    pendingMessage: 'Dip',
+    refused,
+  });
+  const listed = { id: 'paper', label: 'Paper', health: { tier: 'trading' } as const };
+  const account = { ...silentAccount, status } as never;
+  const [review] = (await buildConnectorUtaReview({ listUTAs: async () => [listed], get: async () => account }, { mode: 'pro' })).accounts;
+  expect(formatTelegramUtaDetailPage(review!).text).toMatch(
+    /^Paper\nwaiting for approval\nCommit: Dip\n\n· Buy 1 AAPL [^]*\n\nApart from this: A stop has ended: Sell 3 SPY [^\n]* held without it\.$/,
   );
 });
 

@@ -20,7 +20,7 @@ import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.
 import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
-import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
+import { needsOwner, refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import {
   moneyWords,
@@ -163,8 +163,10 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   const remarks = linesThatFit(allRemarks, maxReview - length - allRemarks.length, moreRemarksText);
   // Nor is an order read whole without all that is to be minded.
   if (remarks.includes(moreRemarksText) || allRemarks.some((line) => line.length > maxLine)) readableCount = 0;
+  // What was refused before says nothing of the order that waits now.
+  const reports = refusalReports(status, plainInChat).filter((report) => pendingHash === null || needsOwner(report));
   const news = [
-    ...refusalReports(status, plainInChat).map(({ timestamp, title, reason }) => ({
+    ...reports.map(({ timestamp, title, reason }) => ({
       timestamp,
       text: `${withFullStop(title)}${reason && ` ${withFullStop(reason)}`}`,
     })),

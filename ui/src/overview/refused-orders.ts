@@ -1,14 +1,11 @@
-import { refusalReports, type RefusalReport } from '@corvask/uta-protocol/refusal-words.ts';
+import { needsOwner, refusalReports, type RefusalReport } from '@corvask/uta-protocol/refusal-words.ts';
 import type { IconName } from '../icon.tsx';
 import type { WaitingWallet } from '../trading-queries.ts';
 
 interface RefusedOrders extends Pick<RefusalReport, 'hash' | 'title' | 'reason'> {
   account: WaitingWallet['account'];
   at: number;
-  /**
-   * Whether it still needs the owner: the broker may have carried it out all the same, a position has lost its stop or an option its cover, or something
-   * has changed by itself.
-   */
+  /** Whether it still needs the owner. */
   isOpen: boolean;
   icon: IconName;
 }
@@ -19,16 +16,12 @@ interface RefusedOrders extends Pick<RefusalReport, 'hash' | 'title' | 'reason'>
  */
 export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[] =>
   wallets.flatMap(({ account, wallet }) => {
-    const named = refusalReports(wallet).map(({ hash, timestamp, outcome, title, reason }): RefusedOrders => ({
-      account,
-      hash,
-      at: Date.parse(timestamp),
-      isOpen: outcome !== undefined && !['refused', 'ended', 'expired'].includes(outcome),
+    const named = refusalReports(wallet).map((report): RefusedOrders => {
+      const { hash, timestamp, outcome, title, reason } = report;
       // An option that has expired or was assigned is nothing that was refused.
-      icon: outcome === 'unknown' ? 'unknown' : outcome === 'positionChanged' ? 'trading' : 'refused',
-      title,
-      reason,
-    }));
+      const icon = outcome === 'unknown' ? 'unknown' : outcome === 'positionChanged' ? 'trading' : 'refused';
+      return { account, hash, at: Date.parse(timestamp), isOpen: needsOwner(report), icon, title, reason };
+    });
     const oldest = wallet.refused?.at(-1);
     if (!wallet.refusedBefore || oldest === undefined) return named;
     const title = 'More was refused, or not answered';

@@ -156,10 +156,11 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
 }
 
 export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, readonly = false): TelegramForm {
-  const { label, pendingMessage, hiddenOperationCount } = account;
+  const { label, pendingMessage, hiddenOperationCount, note } = account;
   const lines = [label, accountStatusLine(account)];
   if (pendingMessage) lines.push(`Commit: ${pendingMessage}`);
   lines.push('', ...operationLines(account));
+  if (pendingMessage && note) lines.push('', `Apart from this: ${note}`);
   if (hiddenOperationCount > 0) {
     const hidden = isTooLarge(account) ? [`${hiddenOperationsText(account)}.`] : [];
     lines.push('', ...hidden, 'Approve from Brivora → Zivuzid uv Ivu (Orders).');
@@ -208,8 +209,7 @@ function accountStatusLine(account: ConnectorUtaAccountReview): string {
   const { pendingMessage, isIncomplete, stagedCount, note } = account;
   if (isUnread(account)) return 'cannot be read now';
   const obstacle = isIncomplete ? 'cannot be read whole now' : isTooLarge(account) && 'too large for Telegram';
-  const waiting = obstacle ? `waiting · ${obstacle}` : 'waiting for approval';
-  if (pendingMessage) return [waiting, note].filter(Boolean).join('\n');
+  if (pendingMessage) return obstacle ? `waiting · ${obstacle}` : 'waiting for approval';
   return note ?? (stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle');
 }
 
