@@ -193,7 +193,7 @@ export function operationWords(
 /** An order may fill, or be cancelled, while a change of it waits for the owner. */
 const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords['terms'] =>
   order?.orderState && !isWorking({ orderState: order.orderState })
-    ? [{ name: 'but', text: `the order has ended: ${inOneLine(order.orderState.status).toLowerCase()}` }]
+    ? [{ name: 'but', text: `the order has ended (${inOneLine(order.orderState.status).toLowerCase()})` }]
     : [];
 
 const withOrderChanges = ({ contract, order, onlyReduces }: WordedBrokerOrder, changes: object) =>

@@ -146,6 +146,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
   ],
   ['what never went out', buy, refused('Not sent: the disk is full.'), {}, 'Not sent: Buy 10 AAPL at the market', 'The disk is full.'],
   [
+    'one that its broker has forgotten by the next day',
+    limit,
+    accepted('submitted'),
+    { history: [{ orderId: '1', status: 'unknown' }] },
+    'The order has ended, and the broker doesn’t tell how',
+    /^It may have been carried out/,
+  ],
+  [
     'a lost answer',
     sale,
     { success: false, status: 'unknown' },

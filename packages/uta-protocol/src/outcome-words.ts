@@ -228,6 +228,10 @@ function fateReport(
     case 'unknown':
       break;
   }
+  if (isTrade && orderId !== undefined) {
+    const text = `It may have been carried out: look at what you hold before you place it again. ${whole}`;
+    return { kind: 'unknown', title: 'The order has ended, and the broker doesn’t tell how', text };
+  }
   return {
     kind: 'unknown',
     title: 'Nobody knows yet whether it was sent',

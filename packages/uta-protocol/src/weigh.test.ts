@@ -374,7 +374,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'an order that has ended',
     [{ action: 'cancelOrder', orderId: '1' }],
     { orders: [waitingOrder('1', 'BUY', 1, {}, { orderState: { status: 'Filled' } })] },
-    /^Cancel, but the order has ended: filled/,
+    /^Cancel, but the order has ended \(filled\)/,
   ],
   [
     'what is cancelled with it',
