@@ -233,7 +233,7 @@ export class OrderSync {
       await git.record(observedOrdersCommit(message, observed), stateAfter);
       warn(message);
     };
-    const foreign = foreignOrders.map((open) => {
+    const unnamed = foreignOrders.map((open) => {
       const { contract, order, orderId } = open;
       const bookedQty = reader.wallet.bookedQuantity(open, stateAfter.positions);
       return { contract, order, orderId, bookedQty };
@@ -244,8 +244,10 @@ export class OrderSync {
       return { contract, order, orderId, bookedQty, clientOrderId, legs };
     });
     await record(`[found] ${answered.length} order(s) whose answer was lost`, answered);
+    const { exits = [], foreign = [] } = Object.groupBy(unnamed, (one) => (git.orders.isUnnamedExit(one) ? 'exits' : 'foreign'));
+    await record(`[found] ${exits.length} exit(s) that the exchange has made for an order`, exits);
     await record(foreignOrdersMessage(foreign.length), foreign);
-    return { observed: answered.length + foreign.length };
+    return { observed: answered.length + unnamed.length };
   }
 }
 

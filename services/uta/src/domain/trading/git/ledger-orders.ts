@@ -197,6 +197,17 @@ export class LedgerOrders {
     });
   }
 
+  /** Whether an exchange has made this order as an exit of one from here. Where its answers name none, the price tells. */
+  isUnnamedExit({ contract, order }: Pick<AnyOpenOrder, 'contract' | 'order'>): boolean {
+    const isAt = (exit: { price: string } | undefined) =>
+      exit !== undefined && [order.auxPrice, order.lmtPrice].some((price) => decimalIfSet(price)?.eq(exit.price));
+    return this.#history.some((one) => {
+      if (!('origin' in one) || one.exits || !one.terms?.tpsl || orderSide(one.terms.order) === order.action) return false;
+      const { contract: traded, tpsl } = one.terms;
+      return holdingKey(traded) === holdingKey(contract) && (isAt(tpsl.takeProfit) || isAt(tpsl.stopLoss));
+    });
+  }
+
   /** Whether an order is to end a position, and what it came with waits no more. */
   isDueExit(orderId: string): boolean {
     return this.find(orderId)?.isExit !== false && this.pendingEntryOrderId(orderId) === undefined;
