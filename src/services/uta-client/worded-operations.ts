@@ -23,16 +23,18 @@ interface WeighingOptions {
   formats?: NumberFormats;
   /** An agent may send them without the owner, and then the limits refuse more. */
   unasked?: boolean;
+  /** Those of the account, unless others are given. */
+  limits?: WeighingAccount['guards'];
 }
 
 /** The operations as the owner reads them before he decides. Other requests go on meanwhile. */
 export async function weighOperations(
   account: WeighingAccount,
   operations: readonly JsonOperation[],
-  { weighedBefore, formats = plainFormats, unasked = false }: WeighingOptions = {},
+  { weighedBefore, formats = plainFormats, unasked = false, limits = account.guards }: WeighingOptions = {},
 ): Promise<Weighed> {
   const readings = await account.getOperationReadings(operations, weighedBefore).catch(() => unreadAccount(operations, failedReading));
-  const own = { limits: account.guards, isPaper: account.simulated, now: systemClock.now(), formats, unasked };
+  const own = { limits, isPaper: account.simulated, now: systemClock.now(), formats, unasked };
   const weighing = new Weighing(operations, { ...readings, ...own });
   while (weighing.prepareMore()) await turn();
   for (const _ of operations) {
@@ -45,9 +47,9 @@ export async function weighOperations(
 const unclearNote = ' [unclear: the account shows no such order or position, or could not be read]';
 const lineOf = (words: OperationWords): string => sentenceOf(words) + (words.isIncomplete ? unclearNote : '');
 
-/** A line for each operation, and what their cards warn of. Older prices will do. */
+/** A line for each operation, and what their cards warn of, without limits: the answer to them tells those. Older prices will do. */
 export async function operationLines(account: WeighingAccount, staged: readonly JsonOperation[]) {
-  const { operations } = await weighOperations(account, staged, { weighedBefore: staged.length });
+  const { operations } = await weighOperations(account, staged, { weighedBefore: staged.length, limits: [] });
   return { orders: operations.map(({ words }) => lineOf(words)), warnings: operations.map(({ warnings }) => warnings) };
 }
 
