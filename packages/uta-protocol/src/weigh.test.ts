@@ -674,6 +674,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /You may have to deliver 100 AAPL .* which you don’t hold then: /,
   ],
   [
+    'an order for a call that is changed to 3, with shares for 2',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '3' } }],
+    { held: [holding(200)], orders: [waitingOrder('1', 'SELL', 1, limit(3), { contract: call })] },
+    /^You may have to deliver 100 AAPL for 9000.00 USD, /,
+  ],
+  [
     'another call, with a strike that covers come to first',
     [placing('SELL', 1, {}, call)],
     { held: [holding(100), heldOption(1, option('C', 110), 'short')] },
