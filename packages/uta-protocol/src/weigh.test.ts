@@ -744,6 +744,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to buy 200 AAPL for 18000.00 USD, however little they are worth then\.$/,
   ],
   [
+    'its size, which is its strike at worst',
+    [placing('SELL', 1, {}, put)],
+    { last: '15', percent: 90 },
+    'Share of this account 90.0%, your limit 90.0%',
+  ],
+  [
+    'a put that protects written ones, though these are past the limit',
+    [placing('BUY', 1, limit(2), option('P', 80))],
+    { last: '2', held: [heldOption(1, put, 'short')], percent: 35 },
+    /limit will/,
+    'missing',
+  ],
+  [
     'a stop that the exchange forestalls',
     [placing('SELL', 10, stop(50))],
     { held: [{ ...holding(10), risk: { liquidationPrice: '60' } }] },

@@ -99,10 +99,12 @@ export function worthTogether(group: readonly Holding[], money: Pick<AccountMone
   const putUnits = unitsIn(puts, mostOf);
   const barePuts = fractionOf(Decimal.max(0, putUnits.sub(unitsIn(shares, coverOf))), putUnits);
   const worthAt = (one: Holding, size: Decimal) => {
-    const worth = money.worthAt(one, size);
-    if (size.gt(0)) return puts.includes(one) ? worth.mul(barePuts) : worth;
+    const isPut = puts.includes(one);
     const owed = size.lt(0) && written.get(one.contract);
-    return owed ? worth.mul(owed.barePart).add(owed.money.mul(money.rateOf(one.contract.currency))) : worth;
+    if (!owed) return money.worthAt(one, size).mul(isPut ? barePuts : 1);
+    const owedMoney = owed.money.mul(money.rateOf(one.contract.currency));
+    // A put costs its strike at worst. A call has no worst: it counts as what its shares cost now, which its strike and its price come to.
+    return isPut ? owedMoney : owedMoney.add(money.worthAt(one, size).mul(owed.barePart));
   };
   const worthIn = (holdings: readonly Holding[]) =>
     Decimal.sum(0, ...holdings.map((one) => largestOf(sizesOf(one).map((size) => worthAt(one, size)))));
