@@ -711,6 +711,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a sale of the shares for one call of two',
+    [placing('SELL', 100)],
+    { held: [holding(200), heldOption(1, call, 'short'), heldOption(1, option('C', 110), 'short')] },
+    /^You may have to deliver 100 AAPL for 11000.00 USD, .* Buy back AAPL call 110 2030-02-15 first\.$/,
+  ],
+  [
     'a sale after the call was bought back',
     [placing('BUY', 1, {}, call), closing()],
     { held: [holding(100), heldOption(1, call, 'short')] },

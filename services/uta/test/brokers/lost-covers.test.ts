@@ -4,7 +4,7 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
-const [AAPL, call, put, laterPut] = [265598, 900002, 900003, 910022];
+const [AAPL, lowerCall, call, put, laterPut] = [265598, 900001, 900002, 900003, 910022];
 
 type Opened = Awaited<ReturnType<typeof openAtGateway>>;
 
@@ -60,6 +60,17 @@ test.for<Case>([
     cover: [AAPL, 100],
     written: call,
     lose: (opened) => hold(opened, AAPL, 0),
+    told: [uncoveredCall],
+  },
+  {
+    name: 'half of the shares are gone, which leaves one call of two',
+    cover: [AAPL, 200],
+    written: call,
+    async lose(opened) {
+      hold(opened, lowerCall, -1);
+      await passMinutes(opened);
+      hold(opened, AAPL, 100);
+    },
     told: [uncoveredCall],
   },
   {

@@ -10,8 +10,9 @@ import { isOwnersDecision } from './observation-commits.ts';
 /** What the options of one kind that are written for a symbol oblige to, beyond what covers them. */
 export interface OpenObligation extends Obligation {
   right: 'C' | 'P';
+  /** Those that lack cover. */
   contracts: Contract[];
-  /** One of these. */
+  /** Any of the written ones. */
   contract: Contract;
   /** In shares, or whatever the options are for. */
   written: Decimal;
@@ -73,7 +74,9 @@ export class LostCovers {
         written: zero,
       };
       const units = quantity.mul(multiplierOf(contract.multiplier));
-      obligations.set(key, { ...known, contracts: [...known.contracts, contract], written: known.written.add(units) });
+      const isCovered = known.byOption.get(contract)?.barePart.isZero();
+      const contracts = isCovered ? known.contracts : [...known.contracts, contract];
+      obligations.set(key, { ...known, contracts, written: known.written.add(units) });
     }
     return obligations;
   }
