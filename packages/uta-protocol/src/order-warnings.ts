@@ -146,7 +146,7 @@ function farLimitWarning(
     : undefined;
 }
 
-/** What written options oblige to. `when` the owner holds nothing for it, if he still does. */
+/** What written options oblige to. `when` they have no cover, if they still have one. */
 export function obligationWords(
   { right, quantity, price, contract }: Pick<NewObligation, 'right' | 'quantity' | 'price' | 'contract'>,
   { number, money }: NumberFormats,
@@ -155,7 +155,7 @@ export function obligationWords(
   const what = `${number(quantity.toFixed())} ${contract.symbol}`;
   const sum = `${money(price.toFixed())} ${contract.currency}`;
   return right === 'P'
-    ? `You may have to buy ${what} for ${sum}, however little they are worth then`
+    ? `You may have to buy ${what} for ${sum}${when}, however little they are worth then`
     : `You may have to deliver ${what} for ${sum}, which you don’t hold${when}: if the price rises, you lose, without any limit`;
 }
 
@@ -165,8 +165,8 @@ function obligationWarning(
   isAtOnce: boolean,
   formats: NumberFormats,
 ): string {
-  const whens = { onSale: 'once the order that waits has sold them', yetToBuy: 'unless the purchase beside it is filled' };
-  const when = cover ? whens[cover] : 'then';
+  const whens = { onSale: ' once the order that waits has sold them', yetToBuy: ' unless the purchase beside it is filled' };
+  const when = cover ? whens[cover] : right === 'C' ? ' then' : '';
   const [written, waiting] = [true, false].map((isWritten) =>
     uncovered
       .filter(({ size }) => size.lt(0) === isWritten)
@@ -174,7 +174,7 @@ function obligationWarning(
       .join(' and '),
   );
   return [
-    `${obligationWords({ right, quantity, price, contract }, formats, ` ${when}`)}.`,
+    `${obligationWords({ right, quantity, price, contract }, formats, when)}.`,
     written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),
   ]

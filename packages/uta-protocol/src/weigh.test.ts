@@ -750,6 +750,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to buy 200 AAPL for 18000.00 USD, however little they are worth then\.$/,
   ],
   [
+    'a put whose cover is bought with it',
+    [placing('BUY', 1, limit(1), option('P', 80)), placing('SELL', 1, limit(3), put)],
+    { last: '2' },
+    /You may have to buy 100 AAPL for 9000.00 USD unless the purchase beside it is filled, however little they are worth then\.$/,
+  ],
+  [
     'its size, which is its strike at worst',
     [placing('SELL', 1, {}, put)],
     { last: '15', percent: 90 },
