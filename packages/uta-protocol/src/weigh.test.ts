@@ -937,7 +937,8 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
       trade,
       fc.constantFrom('place', 'change', 'cancel'),
       fc.constantFrom([5, 5], [100, 11], [100, 70]),
-      (traded, bought, waiting, next, deed, [sharePrice, optionPrice]) => {
+      fc.option(trade),
+      (traded, bought, waiting, next, deed, [sharePrice, optionPrice], first) => {
         const priceOf = ({ secType }: { secType: string }) => (secType === 'STK' ? sharePrice : optionPrice);
         const orderFor = ({ index, isPurchase, lots, isAtMarket }: Trade) => {
           const contract = traded[index]!;
@@ -952,21 +953,25 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
         const ofFirst = deed === 'cancel' ? { action: 'cancelOrder', orderId: '0' } : { action: 'modifyOrder', orderId: '0', changes };
         const operation = (deed === 'place' || orders.length === 0 ? asked : ofFirst) as never;
         const account = readingsOf({ held: positions, orders, last: String(optionPrice), sharePrice: String(sharePrice), percent: 100 });
-        const [weighed] = weigh([operation], { ...account, unasked: true }).operations;
+        const commit = [...(first ? [orderFor({ ...first, isAtMarket: true }) as never] : []), operation];
+        const { operations } = weigh(commit, { ...account, unasked: true });
         const prices = new Map(traded.map((one) => [one.nerithId, new Decimal(priceOf(one))]));
-        const [before, after] = [{ positions, orders }, situationAfter({ positions, orders }, operation, false)].map((one) =>
-          worstOf(one, prices),
-        );
-        const isWithin = after!.lte(Decimal.max(before!, accountInfo.netLiquidation));
-        if (weighed?.verdict.says === 'yes' || orders.length === 0) expect(weighed?.verdict.says === 'yes').toBe(isWithin);
+        const sent = operations.filter(({ verdict }) => verdict.says === 'yes');
+        const now: Situation = { positions, orders };
+        const situationThen = (some: typeof operations) =>
+          some.reduce((situation, one) => situationAfter(situation, one.operation, one.operation !== operation), now);
+        const isWithin = (situation: Situation) =>
+          worstOf(situation, prices).lte(Decimal.max(worstOf(now, prices), accountInfo.netLiquidation));
+        expect(isWithin(situationThen(sent))).toBe(true);
+        if (orders.length === 0 && !first && sent.length === 0) expect(isWithin(situationThen(operations))).toBe(false);
       },
     ),
     {
       numRuns: Number(process.env['LIMIT_STEPS'] ?? 1000),
       examples: [
-        [calls, [selling(1)], [], buying(0), 'place', [100, 11]], // the shares of a written call are bought back
-        [calls, [buying(0), buying(1), selling(2)], [selling(1)], selling(0), 'place', [5, 5]], // of two covers one is on sale
-        [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel', [5, 5]], // or one is bought no more
+        [calls, [selling(1)], [], buying(0), 'place', [100, 11], null], // the shares of a written call are bought back
+        [calls, [buying(0), buying(1), selling(2)], [selling(1)], selling(0), 'place', [5, 5], null], // of two covers one is on sale
+        [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel', [5, 5], null], // or one is bought no more
       ],
     },
   );

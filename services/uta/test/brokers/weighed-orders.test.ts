@@ -150,6 +150,7 @@ const [shares, call, nextCall, put, lowerPut] = [265598, 900001, 900002, 900003,
 test.for([
   { name: 'a roll of a covered call', held: { [shares]: 100, [call]: -1 }, bought: call, sold: nextCall, limit: 20 },
   { name: 'a put spread', held: {}, bought: lowerPut, sold: put, limit: 5 },
+  { name: 'a roll of a put that a falling market has led past the limit', held: { [put]: -1 }, bought: put, sold: lowerPut, limit: 12 },
 ])('$name goes out whole, though its first side fills some seconds later', async ({ held, bought, sold, limit }) => {
   const { broker, clock, gateway, ...opened } = await openGateway({ cash: '60000' });
   const keys = [bought, sold].map(String);

@@ -26,7 +26,7 @@ export function resolveGuards(
 
 /** Puts the limits before a dispatcher. The first one that objects ends the operation, with a result instead of a failure. */
 export const createGuardPipeline =
-  (dispatch: Dispatch, guard: TradingGuard, account: Omit<GuardContext, 'operation' | 'unasked' | 'otherOperations'>): Dispatch =>
+  (dispatch: Dispatch, guard: TradingGuard, account: Omit<GuardContext, 'operation' | keyof CommitContext>): Dispatch =>
   (operation, context) => {
     const send = () => dispatch(operation, context);
     const hasPassed = context?.earlier !== undefined;

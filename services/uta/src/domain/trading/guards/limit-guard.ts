@@ -1,5 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
-import type { AccountReadings } from '@corvask/uta-protocol/account-readings.ts';
+import type { AccountReadings, TradeBack } from '@corvask/uta-protocol/account-readings.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { getOperationSymbol, type Operation } from '@corvask/uta-protocol/ledger.ts';
 import { isCounterpart } from '@corvask/uta-protocol/limit-answer.ts';
@@ -20,6 +20,7 @@ export interface GuardContext {
   unasked?: boolean | undefined;
   /** The others of its commit. */
   otherOperations?: readonly Operation[] | undefined;
+  tradesBack?: readonly TradeBack[];
 }
 
 export interface TradingGuardOptions {
@@ -71,6 +72,7 @@ export class TradingGuard {
       limits: [],
       cooldownSecondsBySymbol: pauses,
       unasked: context.unasked ?? false,
+      tradesBack: context.tradesBack ?? [],
       isPaper: context.isPaper,
       now: clock.now(),
     };
