@@ -40,6 +40,8 @@ export interface WarnedOperation extends OrderMoney {
   /** For more than this leaves to them. */
   exitsMadeTooLarge: readonly BrokerOrder[];
   verdict: LimitAnswer;
+  /** A limit refuses it only while the other side of the roll or spread waits. */
+  passesOnceFilled: boolean;
   resultingOrder: ResultingOrder | undefined;
   /** What the order that is to be replaced has filled since this was staged. */
   filledMeanwhile: Decimal | undefined;
@@ -68,7 +70,6 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     fromBefore,
     exitsToReduce,
     exitsMadeTooLarge,
-    verdict,
     resultingOrder,
     filledMeanwhile,
     quote,
@@ -104,7 +105,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
       (exitsMadeTooLarge.every(({ contract }) => contract.secType === 'CRYPTO')
         ? `A stop would sell nothing then, since fewer coins are free than it is for: ${ordersSentence(exitsMadeTooLarge, formats)}.`
         : `What was to end its position goes on, and could open another one. Cancel that, too: ${ordersSentence(exitsMadeTooLarge, formats)}.`),
-    limitWarning(verdict, missingReadings),
+    limitWarning(warned, missingReadings),
   ].filter((text) => typeof text === 'string');
 }
 
@@ -113,8 +114,9 @@ const hasExpired = ({ lastTradeDateOrContractMonth: date = '' }: Partial<JsonFor
   date.length === 8 && date < new Date(now).toISOString().slice(0, 10).replaceAll('-', '');
 
 /** While something can't be read, the owner is told that in place of what follows from it. */
-function limitWarning(verdict: LimitAnswer, { isLoading, failedReadings }: MissingReadings): string | undefined {
-  if (verdict.says === 'no') return `This account’s limit will refuse it: ${verdict.reason}.`;
+function limitWarning({ verdict, passesOnceFilled }: WarnedOperation, { isLoading, failedReadings }: MissingReadings): string | undefined {
+  const unless = passesOnceFilled ? ', unless the order before it fills within seconds' : '';
+  if (verdict.says === 'no') return `This account’s limit will refuse it${unless}: ${verdict.reason}.`;
   const isTold = isLoading || failedReadings.length > 0;
   return verdict.says === 'unknown' && !isTold ? `This account’s limit may refuse it: ${verdict.reason}.` : undefined;
 }

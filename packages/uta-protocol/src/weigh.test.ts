@@ -756,6 +756,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /You may have to buy 100 AAPL for 9000.00 USD unless the purchase beside it is filled, however little they are worth then\.$/,
   ],
   [
+    'a limit for it, which the push asks again once that is filled',
+    [placing('BUY', 1, limit(1), option('P', 80)), placing('SELL', 1, limit(3), put)],
+    { last: '2', percent: 25 },
+    /limit will refuse it, unless the order before it fills within seconds: Position for AAPL would be 91.0% of equity/,
+  ],
+  [
     'its size, which is its strike at worst',
     [placing('SELL', 1, {}, put)],
     { last: '15', percent: 90 },

@@ -184,6 +184,7 @@ export class Weighing {
     const told = {
       ...weighed,
       ordersInTheWay,
+      passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       ordersLeft,
       fromBefore,
       exitsMadeTooLarge,
@@ -213,6 +214,25 @@ export class Weighing {
       ),
       ...this.#missingReadings,
     };
+  }
+
+  /** Whether one side of a roll or a spread passes once the other one has filled, which waits. The push gives that some seconds. */
+  #passesOnceFilled(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): boolean {
+    if (!resultingOrder?.contract.right) return false;
+    const { contract, order } = resultingOrder;
+    const { positions = [], orders = [] } = this.#situation;
+    const otherSide = orders.filter(
+      (one) => one.orderId === '' && one.contract.right && one.contract.symbol === contract.symbol && one.order.action !== order.action,
+    );
+    if (otherSide.length === 0) return false;
+    const filled = {
+      positions: otherSide.reduce(positionsAfterFill, [...positions]),
+      orders: orders.filter((one) => !otherSide.includes(one)),
+    };
+    const course = new WorstCourse(filled, this.#measures);
+    const growths = growthsBy(course, operation, resultingOrder, this.#beforeCommit);
+    const { limits, unasked } = this.#readings;
+    return limitAnswer(limits, { operation, growths, unasked, cooldownSecondsBySymbol: this.#pausesFor(operation) }).says === 'yes';
   }
 
   /** The pauses that an order has to mind, and that it may begin: none by the order that it belongs to. */

@@ -97,8 +97,8 @@ const consequenceWords = ({ name, text }: { name: string; text: string }): strin
 
 /** A limit's refusal to come, in the words that it has for the owner afterwards. */
 const ownersLimit = (warning: string): string =>
-  warning.replace(/This account’s limit will refuse it: (.*)\.$/s, (whole, reason: string) =>
-    (plainWords(reason) ?? whole).replace(/^Your own limit stopped it/, 'Your own limit will stop it'),
+  warning.replace(/This account’s limit will refuse it(, unless [^:]*)?: (.*)\.$/s, (whole, unless: string | undefined, reason: string) =>
+    (plainWords(reason) ?? whole).replace(/^Your own limit stopped it/, `Your own limit will stop it${unless ?? ''}`),
   );
 
 /** Empty without a price; while the price is loading it keeps its place. */
