@@ -271,7 +271,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { action, totalQuantity, lmtPrice, auxPrice } = changedTo;
     const { id, key, kind } = currentId;
     if (isLarger && kind !== undefined) await assertStopFindsCoins(market, changedTo);
-    const amount = textAsNumber(totalQuantity.div(coinsPerContract(market)));
+    const amount = isSetDecimal(totalQuantity) ? textAsNumber(totalQuantity.div(coinsPerContract(market))) : undefined;
     const limit = isSetDecimal(lmtPrice) ? lmtPrice : family.marketNeedsPrice ? auxPrice : undefined;
     const price = limit && textAsNumber(limit);
     let changedId = orderId;

@@ -57,14 +57,15 @@ export const okx: ExchangeFamily = {
     return id?.[12] === 'x' ? { exitsId: id, parentClientId: `${id.slice(0, 12)}4${id.slice(13)}` } : undefined;
   },
   missingTerms(order) {
-    const { slOrdPx, callbackRatio, callbackSpread, attachAlgoOrds, ordType, algoClOrdId } = rawOrder(order);
+    const { slOrdPx, callbackRatio, callbackSpread, attachAlgoOrds, ordType, algoClOrdId, closeFraction } = rawOrder(order);
     const [attached] = (attachAlgoOrds ?? []) as OkxExits[];
     const stopLimit = positivePrice(slOrdPx) ?? positivePrice(attached?.slOrdPx);
     const [ratio, spread] = [nonEmptyText(callbackRatio), nonEmptyText(callbackSpread)];
     const trail = ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : undefined;
     // It doesn't tell whether a stop is tied to its position, as those are that were placed alone from here: they have an id of ours.
     const mayStay = /conditional|oco/.test(String(ordType)) && !/^[\da-f]{32}$/.test(String(algoClOrdId));
-    return { stopLimit, trail, endsWithPosition: order.reduceOnly === true && !mayStay };
+    const isForWhole = Number(closeFraction) === 1; // it names no quantity, and sells whatever is there
+    return { stopLimit, trail, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
   },
   successorId: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
   predecessorId: (order) => nonEmptyText(rawOrder(order)['algoId']),
