@@ -12,3 +12,9 @@ test('a sale that was not sent is named before what was to be cancelled for it',
     { title: 'Not carried out: Close all of AAPL at the market, and 1 more', reason: expect.stringMatching(/^Not sent: an order/) },
   ]);
 });
+
+test('a stop that has not come back is told also of a commit that was cut off, whose orders are told apart', () => {
+  const [order, stop] = ['Buy 10 F → not sent: trading stopped', 'Sell 60 F once the price falls to 10 USD → cancelled'];
+  const commit: RefusedCommit = { hash: 'h', message: '', timestamp: '', operations: [order, stop], outcomes: ['refused', 'stopEnded'] };
+  expect(refusalReports({ refused: [commit], cutOff: { hash: 'h' } })).toMatchObject([{ outcome: 'stopEnded' }]);
+});
