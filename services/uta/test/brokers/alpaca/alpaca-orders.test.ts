@@ -354,6 +354,18 @@ test('the stop of a short position that was opened elsewhere is kept when the ne
   expect(alpaca.orders.map(({ status }) => status)).toEqual(['new']);
 });
 
+test('a sale of all that is cancelled before the market opens is named by what it was to sell', async () => {
+  await using opened = await openAtAlpaca({ cash: '100000' });
+  const { account, push, alpaca } = opened;
+  account.stagePlaceOrder({ nerithId: 'alpaca|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
+  await push();
+  alpaca.setMarketOpen(false);
+  account.stageClosePosition({ nerithId: 'alpaca|AAPL' });
+  const [{ orderId = '' } = expect.unreachable()] = (await push()).submitted;
+  await account.cancelAtOnce({ orderId }, 'Not now');
+  expect(account.git.log({ limit: 1 })[0]?.operations[0]?.change).toMatch(/^Cancel: Sell 10 AAPL .* → cancelled/);
+});
+
 test('the owner cancels an order also while nobody can read the account', async () => {
   await using opened = await openAtAlpaca();
   const { alpaca, account, push } = opened;
