@@ -106,6 +106,8 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
     orderId: id,
     ...(filled?.gt(0) && average && { avgFillPrice: average.toFixed() }),
     ...(isHeld && { endsWithPosition: true }),
+    // The others that belong to it would stay as large as they are.
+    ...(alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && { keepsQuantity: true }),
     ...(!isHeld && isWorking({ orderState: { status } }) && { refusesOtherSide: true, ...(side === 'sell' && { reservesPosition: true }) }),
   };
 }
@@ -121,7 +123,7 @@ export function resultOf(alpacaOrder: trading.Order | null | undefined): Accepte
 
 /** What is to be asked for. Refuses what Alpaca doesn't change in an order that waits. */
 export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes: OrderChanges): trading.PatchOrderRequest {
-  const { contract, order } = openOrderOf(alpacaOrder);
+  const { contract, order, keepsQuantity } = openOrderOf(alpacaOrder);
   const isTrailing = order.orderType === 'TRAIL';
   const allowed = new Set(['totalQuantity', 'tif']);
   if (order.orderType.endsWith('LMT')) allowed.add('lmtPrice');
@@ -133,8 +135,7 @@ export function changeRequest(asset: Asset, alpacaOrder: trading.Order, changes:
   }
   const changedTo = withChanges(order, changes);
   const changesQuantity = !changedTo.totalQuantity.eq(order.totalQuantity);
-  // The others that belong to it would stay as large as they are.
-  if (alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && changesQuantity) {
+  if (keepsQuantity && changesQuantity) {
     refuse('The quantity of an order with exits cannot be changed: cancel it and place another');
   }
   if (changesQuantity && ![order, changedTo].every(({ totalQuantity }) => totalQuantity.isInteger())) {

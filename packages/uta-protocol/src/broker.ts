@@ -92,6 +92,8 @@ export interface OpenOrder {
   cancelledWith?: string[];
   /** Only the program that placed it can change or cancel it, such as the broker's own app. */
   notCancellableHere?: true;
+  /** How much it is for can't be changed, as of exits that belong together. */
+  keepsQuantity?: true;
   /** The broker refuses an order of the other side that could trade with this one, such as the sale of all that is held. */
   refusesOtherSide?: true;
   /** The broker keeps for it what it would sell, and refuses another sale of the same. */

@@ -55,6 +55,7 @@ export interface AnyOpenOrder {
   opensPosition?: boolean;
   cancelledWith?: readonly string[];
   notCancellableHere?: true;
+  keepsQuantity?: true;
   refusesOtherSide?: true;
   keepsNothing?: true;
   tpsl?: { stopLoss?: object } | undefined;
@@ -479,7 +480,7 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
 /** Which of these go on for what the close of a part leaves, if they are made smaller, and the quantity for that: a stop, or both exits. */
 export function exitsToReduce<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: ClosedPosition): SizedOrder<O>[] {
   const end = endOf(close, position);
-  const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere);
+  const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere && !one.keepsQuantity);
   const { group: exits = [], room = zero } = groupsOutliving(orders, end).find(({ group }) => canShrink(group)) ?? {};
   // Fees leave parts of a coin for which no order can be, and the stop of whole shares is for whole ones.
   const steps = ({ order }: O) => [order.totalQuantity, close.contract.secType === 'STK' ? '0' : close.quantity].map(decimalOrZero);

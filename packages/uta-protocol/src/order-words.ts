@@ -77,11 +77,14 @@ export function operationSentence(operation: WordedOperation, context?: WordsCon
 /** An order in one sentence, whatever an operation does with it. */
 export const orderSentence = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
-/** Of each holding the first purchase and the first sale in words, and how much the others are for. */
+/** Of each holding the first purchase and the first sale in words, stops before others, and how much the rest is for. */
 export const ordersSentence = (orders: readonly WordedOrder[], formats: NumberFormats): string =>
-  [...Map.groupBy(orders, ({ contract, order }) => `${order.action} ${holdingKey(contract)}`).values()]
+  [...Map.groupBy(orders.toSorted(stopsFirst), ({ contract, order }) => `${order.action} ${holdingKey(contract)}`).values()]
     .map((ofHolding) => holdingOrdersSentence(ofHolding, formats))
     .join('; ');
+
+const stopsFirst = (one: WordedOrder, other: WordedOrder): number =>
+  Number(waitsForTrigger(other.order.orderType)) - Number(waitsForTrigger(one.order.orderType));
 
 /** Open orders in a refusal: each in words, and at the end the ids by which agents cancel them. The owner's page leaves those out. */
 export const ordersToCancelText = (orders: readonly OpenOrder[]): string =>

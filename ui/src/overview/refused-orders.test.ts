@@ -34,7 +34,7 @@ test.for([
     cutOff: { hash: 'told on a card' },
     refused: [
       { ...commit, hash: 'one' },
-      { ...commit, hash: 'told on a card' },
+      { ...commit, hash: 'told on a card', operations: [`${buy} → refused`], outcomes: ['refused'] },
       { ...commit, hash: 'never decided', outcomes: Object.keys(refused).map(() => 'dropped') },
     ],
   };
