@@ -64,6 +64,25 @@ test('an order that is refused says why, in the words of the exchange and withou
   expect((await push()).rejected[0]?.error).toBe('Invalid key [REDACTED]');
 });
 
+test('a cancellation whose answer was lost is no open question any more once its order is known to have ended', async () => {
+  await using opened = await openAtOkx();
+  const { account, clock, push } = opened;
+  account.stagePlaceOrder(limit);
+  const [{ orderId = '' } = expect.unreachable()] = (await push()).submitted;
+  const cancelOrder = account.broker.cancelOrder.bind(account.broker);
+  account.broker.cancelOrder = async (id) => {
+    await cancelOrder(id);
+    return { success: false, wasLost: true, error: 'outcome unknown' };
+  };
+  account.stageCancelOrder({ orderId });
+  await push();
+  const isOpen = () => account.git.status().refused !== undefined;
+  expect(isOpen()).toBe(true);
+  await clock.advance(60_000);
+  await account.orderSync.sync();
+  expect(isOpen()).toBe(false);
+});
+
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;

@@ -226,9 +226,15 @@ export class LedgerOrders {
     return ordersAdding(entries, { contract, action: order.action });
   }
 
+  /** The order of a cancellation whose answer was lost, once that has ended: until then nobody knows what came of it. */
+  #endedSinceUnknown(operation: Operation<WireOrder>, { status }: OperationResult): OrderRecord | undefined {
+    const order = operation.action === 'cancelOrder' && status === 'unknown' ? this.find(operation.orderId) : undefined;
+    return order && statusOf(order) !== 'submitted' ? order : undefined;
+  }
+
   /** The result of an operation with what has become of its order since, and why that has ended. */
   outcomeOf(operation: Operation<WireOrder>, result: OperationResult): OrderOutcome {
-    const named = this.#orderByResult.get(result) ?? this.find(result.orderId);
+    const named = this.#orderByResult.get(result) ?? this.find(result.orderId) ?? this.#endedSinceUnknown(operation, result);
     const isOfItself = operation.action === 'syncOrders' || (operation.action === 'modifyOrder' && named?.result?.status === 'rejected');
     const order = named && !isOfItself ? newestOf(named) : named;
     if (!order?.result?.success) return result;

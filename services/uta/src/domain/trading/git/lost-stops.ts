@@ -310,14 +310,19 @@ export class LostStops {
     return isGuard(order) ? this.#positionEndedBy(order) : undefined;
   }
 
-  /** Where a position is gone, and another one of its side has come that no order has opened, it is the same. */
+  /** Where a position is gone, and another one of its side has come that no order has opened, it is the same: after a split or a merger. */
   #noteSuccessors({ stateAfter: { positions } }: GitCommit<WireOrder>): void {
     const { positions: before = [] } = this.#last?.stateAfter ?? {};
     const isUnchanged = before.every(({ contract }, index) => contract.nerithId === positions[index]?.contract.nerithId);
-    const gone = isUnchanged ? [] : before.filter(({ contract }) => !positionOf(positions, contract));
+    const isGone = ({ contract }: Position) => !contract.secType.startsWith('CRYPTO') && !positionOf(positions, contract);
+    const gone = isUnchanged ? [] : before.filter(isGone);
     for (const { contract, side } of gone) {
       const successor = positions.find(
-        (one) => one.side === side && !positionOf(before, one.contract) && !this.#orders.hasOrderFor(one.contract),
+        (one) =>
+          one.side === side &&
+          one.contract.secType === contract.secType &&
+          !positionOf(before, one.contract) &&
+          !this.#orders.hasOrderFor(one.contract),
       );
       if (successor) this.#successors.set(holdingKey(contract), successor.contract);
     }
