@@ -768,6 +768,25 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'Share of this account 90.0%, your limit 90.0%',
   ],
   [
+    'a put that is written in the place of shares past the limit',
+    [placing('SELL', 40), placing('SELL', 1, {}, option('P', 40))],
+    { sharePrice: '100', last: '2', held: [holding(40)], percent: 25 },
+    /limit will refuse it: Position for AAPL would be 40.0%/,
+  ],
+  [
+    'a put that is written in the place of a call past the limit',
+    [placing('SELL', 1, {}, call), placing('SELL', 1, {}, option('P', 40))],
+    { last: '40', held: [{ ...heldOption(1, call), marketPrice: '40', marketValue: '4000' }], percent: 25 },
+    /limit will refuse it: Position for AAPL would be 40.0%/,
+  ],
+  [
+    'a call in the place of another one past the limit',
+    [placing('SELL', 1, {}, call), placing('BUY', 1, {}, option('C', 110))],
+    { last: '40', held: [{ ...heldOption(1, call), marketPrice: '40', marketValue: '4000' }], percent: 25 },
+    /limit will/,
+    'missing',
+  ],
+  [
     'a put that protects written ones, though these are past the limit',
     [placing('BUY', 1, limit(2), option('P', 80))],
     { last: '2', held: [heldOption(1, put, 'short')], percent: 35 },
