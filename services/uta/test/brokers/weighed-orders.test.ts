@@ -147,21 +147,27 @@ test.for(Object.keys(engines))('at %s no limit keeps a position from being guard
 });
 
 const [shares, call, nextCall, put, lowerPut] = [265598, 900001, 900002, 900003, 910020];
+async function openWithOptions(held: Record<number, number>, maxPercentOfEquity: number) {
+  const { broker, clock, gateway, ...opened } = await openGateway({ cash: '60000' });
+  const keys = [shares, call, nextCall, put, lowerPut].map(String);
+  const engine = { broker, clock, keys, close: () => opened[Symbol.asyncDispose]() };
+  const served = await openServed(engine, [{ type: 'max-position-size', options: { maxPercentOfEquity } }]);
+  for (const [id, size] of Object.entries(held)) gateway.book.positions.set(Number(id), { size: new Decimal(size), cost: new Decimal(5) });
+  await pause(10_000, clock);
+  const stageOption = (action: 'BUY' | 'SELL', key: number, lmtPrice: string) =>
+    served.account.stagePlaceOrder({ nerithId: `ibkr|${key}`, action, orderType: 'LMT', lmtPrice, totalQuantity: '1', tif: 'DAY' });
+  return { ...served, clock, gateway, stageOption };
+}
+
 test.for([
   { name: 'a roll of a covered call', held: { [shares]: 100, [call]: -1 }, bought: call, sold: nextCall, limit: 20 },
   { name: 'a put spread', held: {}, bought: lowerPut, sold: put, limit: 5 },
   { name: 'a roll of a put that a falling market has led past the limit', held: { [put]: -1 }, bought: put, sold: lowerPut, limit: 12 },
 ])('$name goes out whole, though its first side fills some seconds later', async ({ held, bought, sold, limit }) => {
-  const { broker, clock, gateway, ...opened } = await openGateway({ cash: '60000' });
-  const keys = [bought, sold].map(String);
-  const engine = { broker, clock, keys, close: () => opened[Symbol.asyncDispose]() };
-  await using served = await openServed(engine, [{ type: 'max-position-size', options: { maxPercentOfEquity: limit } }]);
-  const { account, sdk } = served;
-  for (const [id, size] of Object.entries(held)) gateway.book.positions.set(Number(id), { size: new Decimal(size), cost: new Decimal(5) });
-  await pause(10_000, clock);
-  const order = { orderType: 'LMT', totalQuantity: '1', tif: 'DAY' } as const;
-  account.stagePlaceOrder({ ...order, nerithId: `ibkr|${bought}`, action: 'BUY', lmtPrice: '6' });
-  account.stagePlaceOrder({ ...order, nerithId: `ibkr|${sold}`, action: 'SELL', lmtPrice: '0.4' });
+  await using opened = await openWithOptions(held, limit);
+  const { account, sdk, clock, gateway, stageOption } = opened;
+  stageOption('BUY', bought, '6');
+  stageOption('SELL', sold, '0.4');
   const { operations } = await weighOperations(sdk, (await sdk.status()).staged);
   expect(operations.map(({ verdict }) => verdict)).toEqual([{ says: 'yes' }, { says: 'yes' }]);
   gateway.book.offers.set(bought, { bid: '5', ask: '7' });
@@ -171,6 +177,21 @@ test.for([
   });
   const { rejected } = await account.push(account.commit('both').hash);
   expect(rejected).toEqual([]);
+});
+
+test('while an agent waits for the first side of its spreads, the owner is out at once, and it waits only once', async () => {
+  await using opened = await openWithOptions({ [shares]: 10 }, 10);
+  const { account, clock, stageOption } = opened;
+  stageOption('BUY', lowerPut, '0.05');
+  for (let count = 0; count < 5; count += 1) stageOption('SELL', put, '9');
+  const since = clock.elapsed();
+  const pushing = account.push(account.commit('spreads').hash, '@agent');
+  await pause(1500, clock);
+  const [pressed, close] = [clock.elapsed(), await account.prepareClose({ nerithId: `ibkr|${shares}` })];
+  expect((await account.sendAheadOfPending(close, 'out', clock.now() + 60_000)).rejected).toEqual([]);
+  expect(clock.elapsed() - pressed).toBeLessThan(1500);
+  expect((await pushing).rejected).toHaveLength(5);
+  expect(clock.elapsed() - since).toBeLessThan(12_000);
 });
 
 test('the pause between two orders lies between decisions: what ends a purchase belongs to it, another purchase does not', async () => {
