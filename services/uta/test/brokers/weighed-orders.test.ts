@@ -179,6 +179,25 @@ test.for([
   expect(rejected).toEqual([]);
 });
 
+test('what a roll leaves beside it is told also where its first side fills some seconds later', async () => {
+  await using opened = await openWithOptions({ [shares]: 100, [call]: -1 }, 20);
+  const { account, clock, gateway, stageOption } = opened;
+  stageOption('BUY', call, '0.05');
+  await account.push(account.commit('take the profit').hash);
+  stageOption('BUY', call, '6');
+  stageOption('SELL', nextCall, '0.4');
+  gateway.book.offers.set(call, { bid: '5', ask: '7' });
+  clock.after(2500, () => {
+    gateway.book.offers.delete(call);
+    gateway.setPrice(call, 5);
+  });
+  const { submitted } = await account.push(account.commit('roll').hash);
+  expect(submitted).toMatchObject([
+    { status: 'filled', orderState: { warningText: expect.stringMatching(/^Other orders to buy still wait/) } },
+    {},
+  ]);
+});
+
 test('while an agent waits for the first side of its spreads, the owner is out at once, and it waits only once', async () => {
   await using opened = await openWithOptions({ [shares]: 10 }, 10);
   const { account, clock, stageOption } = opened;
