@@ -100,6 +100,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   const lastPrice = async (symbol: string) =>
     decimalOf((await client.read(`ticker ${symbol}`, (library) => library.fetchTicker(symbol))).last);
+  /** For a stop that guards a position: it is tightened, and comes back, also without a price. */
+  const lastPriceIfTold = (symbol: string) => resultIfWithin(lastPrice(symbol), maxAnswerWaitMs, clock);
 
   const positionsIn = async (symbol: string) =>
     (await readPerpetuals(client, await client.walletIdFor(false))).filter(({ contract }) => contract.localSymbol === symbol);
@@ -126,10 +128,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
 
   /** Throws where the order can't go out. Asks the exchange for what that depends on. */
   async function formToSend(market: MarketInterface, order: Order, { tpsl, reduceOnly }: PlacingOptions) {
-    const form = orderForm(client, market, order, { tpsl, returning: cancelledStops.get(stopNameOf(market.symbol, order)) });
+    const returning = cancelledStops.get(stopNameOf(market.symbol, order));
+    const form = orderForm(client, market, order, { tpsl, returning });
     const needsPrice = form.type === 'market' && family.marketNeedsPrice === true;
+    const readPrice = returning && !needsPrice ? lastPriceIfTold : lastPrice;
     const [last] = await Promise.all([
-      needsPrice || order.orderType.startsWith('STP') ? lastPrice(market.symbol) : undefined,
+      needsPrice || order.orderType.startsWith('STP') ? readPrice(market.symbol) : undefined,
       assertOneWayMode(market, reduceOnly === true),
     ]);
     assertStopAhead(order, last);
@@ -257,7 +261,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
     const trigger = orderType.startsWith('STP') && !wasSetOff ? auxPrice.toFixed() : undefined;
     if (trigger !== undefined && !auxPrice.eq(record.openOrder.order.auxPrice)) {
-      assertStopAhead(changedTo, await resultIfWithin(lastPrice(key), maxAnswerWaitMs, clock)); // without a price, a stop is tightened all the same
+      assertStopAhead(changedTo, await lastPriceIfTold(key));
     }
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = family.changeRequest({ ...record.openOrder, order: changedTo }, type, trigger, record.libraryOrder);
