@@ -66,8 +66,9 @@ const limitChecks: Record<LimitType, LimitCheck> = {
     if (pause > 0) cooldownSecondsBySymbol.set(symbol, pause);
     return allowed;
   },
-  'symbol-whitelist': (options, { operation, growths }) => {
-    if (!('contract' in operation)) return allowed;
+  'symbol-whitelist': (options, { operation, growths, unasked }) => {
+    // The owner may change whatever waits. An agent alone would buy by that what it may not.
+    if (operation.action === 'cancelOrder' || (operation.action === 'modifyOrder' && !unasked)) return allowed;
     const symbols = allowedSymbols(options);
     const growth = growths.find(({ by, symbol }) => (by === 'order' || by === 'sale') && !symbols.has(symbol));
     return growth ? objection(growth, `Symbol ${growth.symbol || 'unknown'} is not in the allowed list`) : allowed;
@@ -75,8 +76,8 @@ const limitChecks: Record<LimitType, LimitCheck> = {
 };
 
 /** What all limits together say to an operation: the answer of the first one that objects. */
-export function limitAnswer(settings: readonly LimitSetting[], { unasked = false, ...asked }: LimitedOperation): LimitAnswer {
-  const limited = { ...asked, growths: asked.growths.filter(({ by }) => unasked || by === 'order') };
+export function limitAnswer(settings: readonly LimitSetting[], asked: LimitedOperation): LimitAnswer {
+  const limited = { ...asked, growths: asked.growths.filter(({ by }) => asked.unasked || by === 'order') };
   for (const { type, options } of settings) {
     const limit = limits.find((one) => one.type === type);
     const answer = limit ? limitChecks[limit.type](options, limited) : allowed;
