@@ -235,13 +235,14 @@ export class Weighing {
     return limitAnswer(limits, { operation, growths, unasked, cooldownSecondsBySymbol: this.#pausesFor(operation) }).says === 'yes';
   }
 
-  /** The pauses that an order has to mind, and that it may begin: none by the order that it belongs to. */
+  /** The pauses that an order has to mind, and that it may begin: none by the first one, if all since then belong to that. */
   #pausesFor(operation: JsonOperation): Map<string, number> {
     const symbol = getOperationSymbol(operation);
-    const first = this.#weighed.find(
-      ({ operation: one, verdict }) => verdict.says !== 'no' && one.action === 'placeOrder' && getOperationSymbol(one) === symbol,
+    const traded = this.#weighed.flatMap(({ operation: one, verdict }) =>
+      verdict.says !== 'no' && 'contract' in one && getOperationSymbol(one) === symbol ? one : [],
     );
-    return first && isCounterpart(operation, first.operation)
+    const first = traded.find(({ action }) => action === 'placeOrder');
+    return first && [...traded.slice(traded.indexOf(first) + 1), operation].every((one) => isCounterpart(one, first))
       ? new Map(this.#readings.cooldownSecondsBySymbol)
       : this.#cooldownSecondsBySymbol;
   }

@@ -235,6 +235,21 @@ test('the pause between two orders lies between decisions: what ends a purchase 
   expect(await push(purchase, stop)).toEqual(['no', 'no']);
 });
 
+test.for(['close', 'BUY'] as const)('no bid beside them lets an agent sell short again at once after a %s', async (end) => {
+  await using opened = await openServed(await engines['the gateway']!(), [{ type: 'cooldown' }]);
+  const { account, sdk } = opened;
+  const order = { nerithId: 'ibkr|265598', totalQuantity: '1', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'LMT', lmtPrice: '50' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'MKT' });
+  if (end === 'close') account.stageClosePosition({ nerithId: order.nerithId });
+  else account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'MKT' });
+  const { operations } = await weighOperations(sdk, (await sdk.status()).staged, { unasked: true });
+  expect(operations.map(({ verdict }) => verdict.says)).toEqual(['yes', 'yes', 'yes', 'no']);
+  const { rejected } = await account.push(account.commit('in and out').hash, '@agent');
+  expect(rejected).toMatchObject([{ error: expect.stringContaining('Cooldown active') }]);
+});
+
 test('the pause between two orders goes on when the account is made anew, and the owner reads it before he decides', async () => {
   const order = { nerithId: 'acct|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' } as const;
   const guards = [{ type: 'cooldown', options: { minIntervalMs: 3_600_000 } }];

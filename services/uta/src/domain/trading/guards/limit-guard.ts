@@ -34,10 +34,10 @@ export class TradingGuard {
   readonly #limits: readonly LimitSetting[];
   readonly #options: TradingGuardOptions;
   /**
-   * For each symbol, which order the pause last let pass and when, whatever became of it. The ledger knows of those from before its time. `wasPaused`: it
-   * only ended something, while the pause after another one went on.
+   * For each symbol, which order the pause last let pass and when, whatever became of it. The ledger knows of those from before its time. None belongs to
+   * it that only ended something, while the pause after another one went on, nor once a position was closed since.
    */
-  readonly #lastAllowed = new Map<string, { operation: Operation; at: number; wasPaused: boolean }>();
+  readonly #lastAllowed = new Map<string, { operation: Operation; at: number; mayHaveCounterparts: boolean }>();
 
   constructor(limits: readonly LimitSetting[], options: TradingGuardOptions) {
     this.#limits = limits;
@@ -59,7 +59,9 @@ export class TradingGuard {
     const symbol = getOperationSymbol(operation);
     const last = this.#lastAllowed.get(symbol);
     const isPartOfLast =
-      last?.wasPaused === false && context.otherOperations?.includes(last.operation) === true && isCounterpart(operation, last.operation);
+      last?.mayHaveCounterparts === true &&
+      context.otherOperations?.includes(last.operation) === true &&
+      isCounterpart(operation, last.operation);
     const pauses = isPartOfLast ? [] : this.cooldownSecondsBySymbol([symbol]);
     let readings: AccountReadings = {
       positions: { state: 'coming' },
@@ -87,8 +89,10 @@ export class TradingGuard {
         if (part === undefined) return `[guard:${limit.type}] ${verdict.reason}`;
         readings = { ...readings, ...part };
       }
-      if (limit.type === 'cooldown' && operation.action === 'placeOrder' && !isPartOfLast)
-        this.#lastAllowed.set(symbol, { operation: context.operation, at: clock.elapsed(), wasPaused: pauses.length > 0 });
+      if (limit.type !== 'cooldown') continue;
+      if (last && operation.action === 'closePosition') last.mayHaveCounterparts = false;
+      if (operation.action === 'placeOrder' && !isPartOfLast)
+        this.#lastAllowed.set(symbol, { operation: context.operation, at: clock.elapsed(), mayHaveCounterparts: pauses.length === 0 });
     }
     return undefined;
   }
