@@ -2,7 +2,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
-import { obligationOf, type Obligation } from '@corvask/uta-protocol/written-options.ts';
+import { obligationOf, rights, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
 import type { LedgerFills } from './fills.ts';
 import { isOwnersDecision } from './observation-commits.ts';
@@ -30,6 +30,8 @@ export class LostCovers {
   readonly #fills: Pick<LedgerFills, 'positionBook' | 'positions'>;
   /** By symbol and kind, as it is after the newest commit. */
   #obligations = new Map<string, OpenObligation>();
+  /** What they come from. A commit changes few positions: the others needn't be looked at again. */
+  #bySymbol = new Map<string, { sizes: Decimal[]; obligations: [string, OpenObligation][] }>();
   readonly #losses = new Map<string, Loss>();
 
   constructor(fills: Pick<LedgerFills, 'positionBook' | 'positions'>) {
@@ -47,7 +49,9 @@ export class LostCovers {
     this.#obligations = this.#readObligations();
     for (const [key, { uncoveredBefore }] of this.#losses)
       if (!this.#obligations.get(key)?.quantity.gt(uncoveredBefore)) this.#losses.delete(key);
-    for (const [key, { quantity, written, contract }] of this.#obligations) {
+    for (const [key, obligation] of this.#obligations) {
+      if (obligation === before.get(key)) continue;
+      const { quantity, written, contract } = obligation;
       const { quantity: uncoveredBefore = zero, written: writtenBefore = zero } = before.get(key) ?? {};
       // Whoever writes an option without cover knows that, and so does the owner who has sold the cover here: he was warned.
       const isLoss = quantity.sub(uncoveredBefore).gt(Decimal.max(0, written.sub(writtenBefore)));
@@ -58,28 +62,36 @@ export class LostCovers {
   #readObligations(): Map<string, OpenObligation> {
     const { positionBook, positions } = this.#fills;
     const held = positionBook.nerithIds.flatMap((nerithId) => {
-      const [contract, size] = [positions.get(nerithId)?.contract, positionBook.sizeOf(nerithId)];
-      return contract ? [{ contract, side: size.lt(0) ? ('short' as const) : ('long' as const), quantity: size.abs() }] : [];
+      const contract = positions.get(nerithId)?.contract;
+      return contract ? [{ contract, size: positionBook.sizeOf(nerithId) }] : [];
     });
-    const written = held.filter(({ contract, side }) => contract.right && side === 'short');
-    const obligations = new Map<string, OpenObligation>();
-    for (const { contract, quantity } of written) {
-      const right = contract.right.startsWith('C') ? 'C' : 'P';
-      const key = `${right} ${contract.symbol}`;
-      const known = obligations.get(key) ?? {
-        ...obligationOf(held, contract.symbol, right),
-        right,
-        contract,
-        contracts: [],
-        written: zero,
-      };
-      const units = quantity.mul(multiplierOf(contract.multiplier));
-      const isCovered = known.byOption.get(contract)?.barePart.isZero();
-      const contracts = isCovered ? known.contracts : [...known.contracts, contract];
-      obligations.set(key, { ...known, contracts, written: known.written.add(units) });
+    const before = this.#bySymbol;
+    this.#bySymbol = new Map();
+    for (const [symbol, holdings] of Map.groupBy(held, ({ contract }) => contract.symbol)) {
+      const known = before.get(symbol);
+      const isSame = known?.sizes.length === holdings.length && holdings.every(({ size }, index) => size === known.sizes[index]);
+      const sizes = holdings.map(({ size }) => size);
+      this.#bySymbol.set(symbol, isSame ? known : { sizes, obligations: openObligationsOf(symbol, holdings) });
     }
-    return obligations;
+    return new Map([...this.#bySymbol.values()].flatMap(({ obligations }) => obligations));
   }
+}
+
+function openObligationsOf(symbol: string, holdings: readonly { contract: Contract; size: Decimal }[]): [string, OpenObligation][] {
+  const held = holdings.map(({ contract, size }) => ({
+    contract,
+    side: size.lt(0) ? ('short' as const) : ('long' as const),
+    quantity: size.abs(),
+  }));
+  return rights.flatMap((right) => {
+    const written = held.filter(({ contract, side }) => contract.right?.startsWith(right) && side === 'short');
+    const [first] = written;
+    if (!first) return [];
+    const obligation = obligationOf(held, symbol, right);
+    const contracts = written.flatMap(({ contract }) => (obligation.byOption.get(contract)?.barePart.isZero() ? [] : contract));
+    const units = written.map(({ contract, quantity }) => quantity.mul(multiplierOf(contract.multiplier)));
+    return [[`${right} ${symbol}`, { ...obligation, right, contracts, contract: first.contract, written: Decimal.sum(...units) }]];
+  });
 }
 
 const isOwnersTrade = (commit: GitCommit<WireOrder>, { symbol }: Contract): boolean =>
