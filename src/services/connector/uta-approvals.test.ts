@@ -21,20 +21,30 @@ test('a chat that was told that nobody knows what came of an order is told once 
   };
   const answers: { result?: { message: string } }[] = [];
   const tell = async (one: object) => void answers.push(one);
-  const request = createUtaRequests({
-    accounts: agent.client,
-    tradingModePolicy: async () => ({ mode: 'pro' }),
-    client: { presentUta: tell, failUta: tell },
-    clock: systemClock,
-    warn: () => undefined,
-  });
+  let isStarting = false;
+  let passedMs = 0;
+  const start = () =>
+    createUtaRequests({
+      accounts: {
+        listUTAs: () => agent.client.listUTAs(),
+        get: async (id) => (isStarting ? Promise.reject(new Error('connect ECONNREFUSED')) : agent.client.get(id)),
+      },
+      tradingModePolicy: async () => ({ mode: 'pro' }),
+      client: { presentUta: tell, failUta: tell },
+      clock: { ...systemClock, now: () => Date.now() + passedMs },
+      warn: () => undefined,
+    });
+  let request = start();
   const order = { nerithId: 'paper|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '5', commitMessage: 'Entry' };
   const { committed } = await agent.call('placeOrder', order);
   const ids = { requestId: 'r', connectorId: 'telegram', createdAt: new Date().toISOString() };
   const push = () => request({ ...ids, action: 'push', utaId: 'paper', pendingHash: committed.hash, endedPositionsText: '' });
   expect([await push(), await push(), answers.length]).toEqual(['later', 'later', 1]);
   expect(answers[0]?.result?.message).toMatch(/Nobody knows yet whether it was sent/);
-  isListed = true;
+  // Both services start anew, and the trading service answers later.
+  [request, isStarting, passedMs] = [start(), true, 120_000];
+  expect([await push(), answers.length]).toEqual(['later', 1]);
+  [isStarting, isListed] = [false, true];
   expect(await push()).toBe(true);
   expect(answers.slice(1)).toMatchObject([{ result: { message: expect.stringMatching(/\nBought 5 AAPL at 100/) } }]);
 });

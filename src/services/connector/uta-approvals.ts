@@ -130,8 +130,9 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
   return async (request: ConnectorUtaRequest): Promise<boolean | 'later'> => {
     const { requestId, connectorId, createdAt } = request;
     const wasUnknown = unknown.has(requestId);
+    const canWait = () => clock.now() - Date.parse(createdAt) < resultDeliveryMs;
     const later = () => {
-      if (clock.now() - Date.parse(createdAt) < resultDeliveryMs) return 'later';
+      if (canWait()) return 'later';
       unknown.delete(requestId);
       return true;
     };
@@ -143,7 +144,11 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
     } catch (error) {
       if (wasUnknown) return later();
       const refusal = refusalOf(error);
-      if (refusal.reason === 'delivery_failed') warn(errorMessage(error));
+      if (refusal.reason === 'delivery_failed') {
+        warn(errorMessage(error));
+        // It may have gone out before a restart, after which the trading service doesn't answer at once.
+        if (isConnectorActionExpired(createdAt, clock.now()) && canWait()) return 'later';
+      }
       return fail(request, refusal);
     }
     if (wasUnknown && result?.isUnknown) return later();
