@@ -19,10 +19,14 @@ export const fillOf = ({ order, avgFillPrice, coinFee }: OpenOrder): Fill => ({
   ...(coinFee && { coinFee }),
 });
 
-/** What was changed of an order at the broker since the ledger had its terms. One that has met its price may be of another type. */
+/**
+ * What was changed of an order at the broker since the ledger had its terms. One that has met its price may be of another type, and the limit of a
+ * trailing stop moves by itself.
+ */
 export function changedAmountsOf({ order }: OpenOrder, terms: LedgerOrder | undefined): { changedTo?: ChangedAmounts } {
   if (terms?.order.orderType !== order.orderType) return {};
-  const amounts = (['totalQuantity', 'lmtPrice', 'auxPrice'] as const).flatMap((name) => {
+  const prices = order.orderType === 'TRAIL LIMIT' ? (['auxPrice'] as const) : (['lmtPrice', 'auxPrice'] as const);
+  const amounts = (['totalQuantity', ...prices] as const).flatMap((name) => {
     const [before, now] = [terms.order[name], order[name]].map(decimalIfSet);
     return before && now?.gt(0) && !now.eq(before) ? [[name, now.toFixed()] as const] : [];
   });

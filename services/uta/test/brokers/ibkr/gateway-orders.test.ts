@@ -198,6 +198,20 @@ test('an order that was changed in the gateway’s own window is told by what it
   ]);
 });
 
+test('a trailing stop whose limit has moved with the price is not told as changed', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, account, push } = opened;
+  gateway.book.positions.set(265598, { size: new Decimal(1), cost: new Decimal(90) });
+  const trail = { orderType: 'TRAIL LIMIT', auxPrice: '5', lmtPrice: '90', tif: 'GTC' };
+  account.stagePlaceOrder({ nerithId: shareId, totalQuantity: '1', action: 'SELL', ...trail });
+  await push();
+  gateway.setPrice(265598, 101);
+  Object.assign(gateway.orders[0]!, { limit: '95' });
+  gateway.setPrice(265598, 96);
+  await account.orderSync.sync();
+  expect(account.git.log().at(-1)?.operations[0]?.change).toMatch(/→ filled: 1 at 96$/);
+});
+
 test('an order that is rejected at the opening is told with its reason', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
