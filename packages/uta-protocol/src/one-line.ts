@@ -11,8 +11,8 @@ export const inOneLine = (text: string): string =>
 /** Names in quotes stay as they are. */
 export const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (first) => first.toUpperCase());
 
-/** Some texts of brokers and of ours end with one already. */
-export const withFullStop = (text: string): string => (/[.!?…]$/.test(text) ? text : `${text}.`);
+/** Some texts of brokers and of ours end with one already, in whatever language. */
+export const withFullStop = (text: string): string => (/[\p{STerm}\u2026]$/u.test(text) ? text : `${text}.`);
 
 /** All that looks like a quotation mark in two strokes. */
 const doubleQuotes = /["\u02ba\u02dd\u02ee\u02f6\u05f4\u201c-\u201f\u2033\u2036\u275d\u275e\u3003\u301d-\u301f\uff02]/g;

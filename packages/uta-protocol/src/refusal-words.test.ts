@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RefusedCommit } from './ledger.ts';
+import { withFullStop } from './one-line.ts';
 import { refusalReports } from './refusal-words.ts';
 
 test('a sale that was not sent is named before what was to be cancelled for it', () => {
@@ -17,4 +18,15 @@ test('a stop that has not come back is told also of a commit that was cut off, w
   const [order, stop] = ['Buy 10 F → not sent: trading stopped', 'Sell 60 F once the price falls to 10 USD → cancelled'];
   const commit: RefusedCommit = { hash: 'h', message: '', timestamp: '', operations: [order, stop], outcomes: ['refused', 'stopEnded'] };
   expect(refusalReports({ refused: [commit], cutOff: { hash: 'h' } })).toMatchObject([{ outcome: 'stopEnded' }]);
+});
+
+test.for([
+  ['Too many requests.', 'Too many requests.'],
+  ['Please wait...', 'Please wait...'],
+  ['余额不足。', '余额不足。'],
+  ['Price → too low', 'Price → too low.'],
+])('the reason of a broker, "%s", is told whole, and ends as a sentence does', ([why, sentence]) => {
+  const operations = [`Buy 1 AAPL (share, USD) at the market → refused: ${why}`];
+  const [report] = refusalReports({ refused: [{ hash: 'h', message: '', timestamp: '', operations, outcomes: ['refused'] }] });
+  expect(withFullStop(report?.reason ?? '')).toBe(sentence);
 });
