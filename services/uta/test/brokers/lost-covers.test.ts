@@ -95,6 +95,19 @@ test.for<Case>([
     },
     told: [],
   },
+  {
+    name: 'the same while the market was closed, so that it was filled later',
+    cover: [AAPL, 100],
+    written: call,
+    async lose({ account, gateway, push }) {
+      gateway.book.market.isOpen = false;
+      account.stageClosePosition({ nerithId: `ibkr|${AAPL}` });
+      await push();
+      gateway.book.market.isOpen = true;
+      gateway.setPrice(AAPL, 99);
+    },
+    told: [],
+  },
 ])('$name: a written option without its cover is told for as long as it has none', async ({ cover, written, lose, told }) => {
   await using opened = await openAtGateway({ cash: '1000000' });
   hold(opened, ...cover);

@@ -20,7 +20,7 @@ export class LedgerHistory {
   readonly changesElsewhere: GitCommit<WireOrder>[] = [];
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
-  readonly lostCovers = new LostCovers(this.ledgerOrders.fills);
+  readonly lostCovers = new LostCovers(this.ledgerOrders);
   /** Orders that were to end a position and have opened another, each with the commit that told of it, for as long as that is held. */
   readonly #turnovers = new Map<OrderRecord, GitCommit<WireOrder>>();
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */

@@ -3,8 +3,8 @@ import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
+import { LedgerOrders } from './ledger-orders.ts';
 import { LostCovers } from './lost-covers.ts';
-import { PositionBook } from './position-book.ts';
 
 test('years of trading beside hundreds of covered calls are read within seconds', () => {
   const money = { currency: 'USD', avgCost: '1', marketPrice: '1', marketValue: '1', unrealizedPnL: '0', realizedPnL: '0' };
@@ -20,11 +20,12 @@ test('years of trading beside hundreds of covered calls are read within seconds'
     const call = { nerithId: `a|${symbol}C`, symbol, secType: 'OPT', right: 'C', strike: 9, multiplier: '100' };
     return [position({ nerithId: `a|${symbol}`, symbol, secType: 'STK' }, 'long', 100), position(call, 'short', 1)];
   }).flat();
-  const positionBook = new PositionBook();
+  const orders = new LedgerOrders();
+  const { positionBook, positions } = orders.fills;
   positionBook.open(held, true);
-  const positions = new Map(held.map((one) => [one.contract.nerithId!, one]));
-  const covers = new LostCovers({ positionBook, positions });
-  const commit = { operations: [] } as unknown as GitCommit<WireOrder>;
+  for (const one of held) positions.set(one.contract.nerithId!, one);
+  const covers = new LostCovers(orders);
+  const commit = { operations: [], results: [] } as unknown as GitCommit<WireOrder>;
   const began = performance.now();
   for (let count = 0; count < 3000; count += 1) {
     const one = held[(count * 2) % held.length]!;

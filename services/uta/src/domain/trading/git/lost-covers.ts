@@ -1,10 +1,11 @@
 // Written options that have lost what covered them, such as the shares that a stop has sold: from then on they can cost any amount.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { isAtMarket } from '@corvask/uta-protocol/holding.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
 import { obligationOf, rights, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
-import type { LedgerFills } from './fills.ts';
+import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
 
 /** What the options of one kind that are written for a symbol oblige to, beyond what covers them. */
@@ -27,15 +28,15 @@ interface Loss {
 const zero = new Decimal(0);
 
 export class LostCovers {
-  readonly #fills: Pick<LedgerFills, 'positionBook' | 'positions'>;
+  readonly #orders: Pick<LedgerOrders, 'fills' | 'orderNamedBy'>;
   /** By symbol and kind, as it is after the newest commit. */
   #obligations = new Map<string, OpenObligation>();
   /** What they come from. A commit changes few positions: the others needn't be looked at again. */
   #bySymbol = new Map<string, { sizes: Decimal[]; obligations: [string, OpenObligation][] }>();
   readonly #losses = new Map<string, Loss>();
 
-  constructor(fills: Pick<LedgerFills, 'positionBook' | 'positions'>) {
-    this.#fills = fills;
+  constructor(orders: Pick<LedgerOrders, 'fills' | 'orderNamedBy'>) {
+    this.#orders = orders;
   }
 
   /** Those that are still without the cover that they had, each with the commit that told of its loss. */
@@ -43,7 +44,7 @@ export class LostCovers {
     return [...this.#losses].map(([key, { commit }]) => ({ commit, obligation: this.#obligations.get(key)! }));
   }
 
-  /** `fills` have the commit before it comes here. */
+  /** `LedgerOrders` has the commit before it comes here. */
   addCommit(commit: GitCommit<WireOrder>): void {
     const before = this.#obligations;
     this.#obligations = this.#readObligations();
@@ -55,12 +56,22 @@ export class LostCovers {
       const { quantity: uncoveredBefore = zero, written: writtenBefore = zero } = before.get(key) ?? {};
       // Whoever writes an option without cover knows that, and so does the owner who has sold the cover here: he was warned.
       const isLoss = quantity.sub(uncoveredBefore).gt(Decimal.max(0, written.sub(writtenBefore)));
-      if (isLoss && !isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
+      if (isLoss && !this.#isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
     }
   }
 
+  /** Whether the owner has traded the symbol here by this commit, or it tells that what he has sent at the market was filled later. */
+  #isOwnersTrade(commit: GitCommit<WireOrder>, { symbol }: Contract): boolean {
+    if (isOwnersDecision(commit)) return commit.operations.some((one) => 'contract' in one && one.contract.symbol === symbol);
+    return commit.results.some((_, index) => {
+      const order = this.#orders.orderNamedBy(commit, index);
+      const isAtOnce = order?.terms ? isAtMarket(order.terms.order) : order?.origin?.isClose;
+      return isAtOnce && order?.origin?.contract.symbol === symbol && order.commit !== undefined && isOwnersDecision(order.commit);
+    });
+  }
+
   #readObligations(): Map<string, OpenObligation> {
-    const { positionBook, positions } = this.#fills;
+    const { positionBook, positions } = this.#orders.fills;
     const held = positionBook.nerithIds.flatMap((nerithId) => {
       const contract = positions.get(nerithId)?.contract;
       return contract ? [{ contract, size: positionBook.sizeOf(nerithId) }] : [];
@@ -93,6 +104,3 @@ function openObligationsOf(symbol: string, holdings: readonly { contract: Contra
     return [[`${right} ${symbol}`, { ...obligation, right, contracts, contract: first.contract, written: Decimal.sum(...units) }]];
   });
 }
-
-const isOwnersTrade = (commit: GitCommit<WireOrder>, { symbol }: Contract): boolean =>
-  isOwnersDecision(commit) && commit.operations.some((one) => 'contract' in one && one.contract.symbol === symbol);
