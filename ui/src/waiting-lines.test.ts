@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Account } from './trading-queries.ts';
 import type { IssueWithWorkspace } from './issues/issue-queries.ts';
-import { accountState, accountTrouble, failedTrouble } from './waiting-lines.ts';
+import type { JsonOrder } from './orders/order-queries.ts';
+import { accountState, accountTrouble, failedTrouble, oversizedExitTroubles } from './waiting-lines.ts';
 
 const healthy = {
   status: 'healthy',
@@ -58,4 +59,17 @@ test('an Issue says whose login or plan keeps it from running', () => {
   const automationHealth = { state: 'failed', message: 'Not logged in' } as const;
   const issue = { wsId: 'w', id: 'i', title: 'Look', agentName: 'Codex', automationHealth } as IssueWithWorkspace;
   expect(failedTrouble(issue).about).toMatch(/^Codex: The agent is not logged in\./);
+});
+
+test('a stop and a profit that are left of a position are told as two orders', () => {
+  const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
+  const exit = (terms: object) => ({
+    order: { contract, order: { action: 'SELL', totalQuantity: '10', ...terms } } as JsonOrder,
+    totalQuantity: '0',
+  });
+  const exits = [exit({ orderType: 'STP', auxPrice: '80' }), exit({ orderType: 'LMT', lmtPrice: '120' })];
+  expect([exits, exits.slice(1)].flatMap((left) => oversizedExitTroubles({ id: 'a', label: 'Savings' }, left))).toMatchObject([
+    { title: '2 orders at Savings sell more than is left for them', about: expect.stringMatching(/Cancel them\.$/) },
+    { title: 'An order at Savings sells more than is left for it', about: expect.stringMatching(/Cancel it\.$/) },
+  ]);
 });

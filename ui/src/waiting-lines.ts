@@ -130,28 +130,30 @@ export const exitFault = ({ contract, order }: Pick<JsonOrder, 'contract' | 'ord
       ? 'buys back more than is left for it'
       : 'sells more than is left for it';
 
-const faultConsequences: Record<ReturnType<typeof exitFault>, string> = {
-  'would sell nothing': 'Fewer coins are free than it is for, since another order keeps some, or you hold less.',
-  'buys back more than is left for it': 'If the price gets there, it buys too much, or nothing.',
-  'sells more than is left for it': 'If the price gets there, it sells too much, or nothing.',
-};
-
 /** Exits for more than there is: they have outlived their position, or a part of it. */
 export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label'>, exits: readonly SizedOrder<JsonOrder>[]): Trouble[] =>
-  [...Map.groupBy(exits, ({ order, totalQuantity }) => `${exitFault(order)} ${totalQuantity}`)].map(([fault, alike]) => {
-    const [{ order: first, totalQuantity }] = alike as [SizedOrder<JsonOrder>];
+  [...Map.groupBy(exits, ({ order, totalQuantity }) => `${exitFault(order)} ${totalQuantity}`)].map(([subject, alike]) => {
+    const [{ order: first, totalQuantity }, ...others] = alike as [SizedOrder<JsonOrder>];
     const orders = alike.map(({ order }) => order);
     const formats = wordFormats();
-    const cancelAdvice = first.contract.secType === 'CRYPTO' ? 'cancel it, or what keeps them' : 'cancel it';
-    const advice =
-      totalQuantity === '0' ? capitalize(cancelAdvice) : `Change its quantity to ${formats.number(totalQuantity)}, or ${cancelAdvice}`;
+    const fault = exitFault(first);
+    const [who, does, it, its] =
+      others.length === 0
+        ? ['an order', fault, 'it', 'its quantity']
+        : [`${orders.length} orders`, fault.replace(/^(sell|buy)s/, '$1').replace(/it$/, 'them'), 'them', 'the quantity of each'];
+    const isOfCoins = first.contract.secType === 'CRYPTO';
+    const consequence = isOfCoins
+      ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
+      : `If the price gets there, too much is ${first.order.action === 'BUY' ? 'bought' : 'sold'}, or nothing.`;
+    const cancelAdvice = `cancel ${it}${isOfCoins ? ', or what keeps the coins' : ''}`;
+    const advice = totalQuantity === '0' ? cancelAdvice : `change ${its} to ${formats.number(totalQuantity)}, or ${cancelAdvice}`;
     return {
-      subject: `exits ${id} ${fault}`,
+      subject: `exits ${id} ${subject}`,
       state: orders.map(({ orderId }) => orderId).join(),
       icon: 'waits',
-      title: `An order at ${label} ${exitFault(first)}`,
-      short: `an order ${exitFault(first)}`,
-      about: `${ordersSentence(orders, formats)}. ${faultConsequences[exitFault(first)]} ${advice}.`,
+      title: `${capitalize(who)} at ${label} ${does}`,
+      short: `${who} ${does}`,
+      about: `${ordersSentence(orders, formats)}. ${consequence} ${capitalize(advice)}.`,
       href: '/orders',
       help: { href: '/orders', label: 'Look' },
     };
