@@ -21,13 +21,18 @@ test('a chat that was told that nobody knows what came of an order is told once 
   };
   const answers: { result?: { message: string } }[] = [];
   const tell = async (one: object) => void answers.push(one);
-  let isStarting = false;
+  let [isStarting, isSilent] = [false, false];
   let passedMs = 0;
   const start = () =>
     createUtaRequests({
       accounts: {
         listUTAs: () => agent.client.listUTAs(),
-        get: async (id) => (isStarting ? Promise.reject(new Error('connect ECONNREFUSED')) : agent.client.get(id)),
+        async get(id) {
+          if (isStarting) throw new Error('connect ECONNREFUSED');
+          const account = await agent.client.get(id);
+          if (account && isSilent) account.sync = () => new Promise(() => undefined);
+          return account;
+        },
       },
       tradingModePolicy: async () => ({ mode: 'pro' }),
       client: { presentUta: tell, failUta: tell },
@@ -41,6 +46,11 @@ test('a chat that was told that nobody knows what came of an order is told once 
   const push = () => request({ ...ids, action: 'push', utaId: 'paper', pendingHash: committed.hash, endedPositionsText: '' });
   expect([await push(), await push(), answers.length]).toEqual(['later', 'later', 1]);
   expect(answers[0]?.result?.message).toMatch(/Nobody knows yet whether it was sent/);
+  isSilent = true;
+  const askedAt = performance.now();
+  expect(await push()).toBe('later');
+  expect(performance.now() - askedAt).toBeLessThan(5000); // the owner's other requests wait for it
+  isSilent = false;
   // Both services start anew, and the trading service answers later.
   [request, isStarting, passedMs] = [start(), true, 120_000];
   expect([await push(), answers.length]).toEqual(['later', 1]);

@@ -28,6 +28,8 @@ import { buildConnectorUtaReview, linesThatFit, shortLine, type FindHeldUpPlan, 
 const resultDeliveryMs = 60 * 60_000;
 /** A broker may take no requests for minutes. After so long the owner's other requests go on, and this one is looked at again. */
 const maxPushMs = 10_000;
+/** The same for each later look at what came of an order whose answer was lost: its broker may stay silent. */
+const maxLookMs = 1000;
 
 type DecidedAccount = NonNullable<Awaited<ReturnType<ReviewedAccounts['get']>>> &
   ReportingAccount &
@@ -59,7 +61,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
     if (isConnectorActionExpired(createdAt, clock.now())) throw new Refusal('expired');
   };
 
-  const decide = async (request: ConnectorUtaRequest): Promise<ConnectorUtaResult | 'underway' | undefined> => {
+  const decide = async (request: ConnectorUtaRequest, wasUnknown: boolean): Promise<ConnectorUtaResult | 'underway' | undefined> => {
     const { action, utaId } = request;
     if (action === 'review') {
       assertFresh(request);
@@ -77,7 +79,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
     // It may have been carried out before, with the answer lost. Then he gets the result, so that he doesn't order the same again.
     if (currentHash !== pendingHash) {
       const [hash = ''] = pendingHash.split('.'); // releases up to December 2026 added what the commit closes
-      const done = await outcomeOf(account, hash);
+      const done = await outcomeOf(account, hash, wasUnknown ? maxLookMs : undefined);
       if (done !== undefined) return done;
     }
     if (sending?.hash === pendingHash) return 'underway';
@@ -138,7 +140,7 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
     };
     let result: ConnectorUtaResult | undefined;
     try {
-      const decided = await decide(request);
+      const decided = await decide(request, wasUnknown);
       if (decided === 'underway') return 'later';
       result = decided;
     } catch (error) {
@@ -180,13 +182,15 @@ function refusalOf(error: unknown): Refusal {
 }
 
 /** What became of a commit that no longer waits; undefined when the ledger knows none. */
-async function outcomeOf(account: DecidedAccount, hash: string): Promise<ConnectorUtaResult | undefined> {
+async function outcomeOf(account: DecidedAccount, hash: string, waitMs?: number): Promise<ConnectorUtaResult | undefined> {
   const commit = await account.show(hash);
   if (commit === undefined) return undefined;
   const { results } = commit;
   const allHaveStatus = (wanted: OperationStatus) => results.length > 0 && results.every(({ status }) => status === wanted);
   if (allHaveStatus('withdrawn')) return rejectedResult(account, hash, 'Withdrawn by the agent:');
-  return allHaveStatus('user-rejected') ? rejectedResult(account, hash) : pushedResult(account, hash, await readOutcomes(account, commit));
+  return allHaveStatus('user-rejected')
+    ? rejectedResult(account, hash)
+    : pushedResult(account, hash, await readOutcomes(account, commit, waitMs));
 }
 
 type NamedAccount = Pick<DecidedAccount, 'id' | 'label'>;

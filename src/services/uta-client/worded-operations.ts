@@ -85,15 +85,19 @@ export type ReportingAccount = Pick<UTAAccountSDK, 'simulated' | 'sync' | 'order
 const [newsLimitMs, detailsLimitMs] = [10_000, 3000];
 const ifAnswered = <T>(answer: Promise<T>): Promise<T | undefined> => resultIfWithin(answer, detailsLimitMs, systemClock);
 
-/** What has become of each operation of a commit, for a chat, as its card on the owner's page tells it. */
+/**
+ * What has become of each operation of a commit, for a chat, as its card on the owner's page tells it. News that come after `waitMs` are told the next
+ * time.
+ */
 export async function readOutcomes(
   account: ReportingAccount,
   commit: Pick<JsonForm<GitCommit>, 'operations' | 'results' | 'timestamp'>,
+  waitMs = newsLimitMs,
 ): Promise<OutcomeReport[]> {
   const { operations, results } = commit;
   const { limit, before } = historyPartOf(commit);
   const open = results.filter(({ status }) => status === 'submitted' || status === 'unknown');
-  if (open.length > 0) await endsWithin(account.sync(), newsLimitMs, systemClock); // most orders are filled within moments
+  if (open.length > 0) await endsWithin(account.sync(), waitMs, systemClock); // most orders are filled within moments
   const ids = [...open, ...operations].flatMap((one) => ('orderId' in one && one.orderId ? [one.orderId] : []));
   const [history = [], orders = [], market] = await Promise.all([
     ifAnswered(account.orderHistory(limit, before)),
