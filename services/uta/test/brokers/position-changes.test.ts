@@ -107,6 +107,28 @@ test.for<GatewayCase>([
   expect((await account.reader.getPositions()).map(({ avgCost }) => avgCost)).toEqual(after ? [String(after[1])] : []);
 });
 
+test('what the gateway has left out for two minutes is told as there again two minutes later, with no page open', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, clock } = opened;
+  const { positions } = gateway.book;
+  const held = [
+    [AAPL, { size: new Decimal(100), cost: new Decimal(5) }],
+    [call, { size: new Decimal(-1), cost: new Decimal(5) }],
+  ] as const;
+  const list = async (listed: readonly (typeof held)[number][]) => {
+    positions.clear();
+    for (const [conId, position] of listed) positions.set(conId, position);
+    for (let pass = 0; pass < 12; pass += 1) {
+      await clock.advance(10_000);
+      await account.orderSync.sync();
+    }
+    return toldBy(account)?.map(([told]) => told);
+  };
+  expect(await list(held)).toBeUndefined();
+  expect(await list([])).toEqual([expect.stringMatching(/^Your 100 AAPL are gone, /)]);
+  expect(await list(held)).toEqual([expect.stringMatching(/ has come → Probably there all the time/), expect.anything()]);
+});
+
 test('an assignment is told whole where the gateway lists its shares later than the end of the option', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway, push, clock } = opened;

@@ -46,8 +46,10 @@ export interface Twin {
 }
 
 const derivativeTypes = ['CRYPTO_PERP', 'FUT', 'OPT', 'FOP'];
-const isDerivative = (position: Position | undefined): boolean =>
+const isDerivative = (position: Pick<Position, 'contract'> | undefined): boolean =>
   position !== undefined && derivativeTypes.includes(position.contract.secType);
+/** For so long the broker may list again what it had only left out, and the owner has just read that it is gone. */
+const inDoubtMs = 15 * 60_000;
 
 const zero = new Decimal(0);
 const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>): OrderRecord | undefined =>
@@ -72,6 +74,8 @@ export class PositionChanges {
   readonly #absences: Absences;
   /** What the last look has found, each change with its size. */
   #found = new Set<string>();
+  /** When a derivative was booked last as gone, or as come. */
+  #derivativeBookedAt = -Infinity;
 
   constructor(options: PositionChangesOptions) {
     this.#options = options;
@@ -84,11 +88,12 @@ export class PositionChanges {
   }
 
   /**
-   * Whether the account holds something that can be liquidated or assigned, by the broker's list or the ledger, which has it until its end is booked.
+   * Whether the account holds something that can be liquidated or assigned, by the broker's list or the ledger, or did until a moment ago.
    * Its owner may lose more with each minute, so a minute has to do where other changes take five.
    */
   get holdsDerivatives(): boolean {
-    const { git, holdings } = this.#options;
+    const { git, holdings, clock } = this.#options;
+    if (clock.elapsed() - this.#derivativeBookedAt < inDoubtMs) return true;
     return holdings.listed?.some(isDerivative) || git.positionBook.nerithIds.some((nerithId) => isDerivative(git.toldPosition(nerithId)));
   }
 
@@ -149,6 +154,7 @@ export class PositionChanges {
       return { nerithId, quantityDelta: after.sub(counted), markPrice: toDecimal(position?.marketPrice) };
     });
     await git.record(positionChangesCommit(words, differences), partialState([...positions]));
+    if (changes.some(isDerivative)) this.#derivativeBookedAt = clock.elapsed();
     for (const { contract, after } of changes) {
       const name = sizeName(contract, after);
       this.#absences.forget(name);
