@@ -132,3 +132,22 @@ test('whoever writes an option without cover is told of no loss', async () => {
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([]);
 });
+
+test('a call is without cover once the shares that were to be bought with it come no more', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  await passMinutes(opened);
+  await account.market.learnInstrument(`ibkr|${call}`);
+  const order = { totalQuantity: '100', tif: 'DAY' } as const;
+  account.stagePlaceOrder({ ...order, nerithId: `ibkr|${AAPL}`, action: 'BUY', orderType: 'LMT', lmtPrice: '90' });
+  account.stagePlaceOrder({ ...order, nerithId: `ibkr|${call}`, action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+  gateway.book.cancel(gateway.orders[0]!); // its day is over
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+  hold(opened, AAPL, 100);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+});

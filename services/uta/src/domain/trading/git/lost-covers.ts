@@ -1,12 +1,13 @@
 // Written options that have lost what covered them, such as the shares that a stop has sold: from then on they can cost any amount.
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { isAtMarket } from '@corvask/uta-protocol/holding.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
 import { obligationOf, rights, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
+import { wasEndedAtBroker } from './order-record.ts';
 
 /** What the options of one kind that are written for a symbol oblige to, beyond what covers them. */
 export interface OpenObligation extends Obligation {
@@ -58,6 +59,23 @@ export class LostCovers {
       const isLoss = quantity.sub(uncoveredBefore).gt(Decimal.max(0, written.sub(writtenBefore)));
       if (isLoss && !this.#isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
     }
+    for (const symbol of this.#unboughtCovers(commit)) {
+      const keys = rights.map((right) => `${right} ${symbol}`).filter((key) => this.#obligations.get(key)?.quantity.gt(0));
+      for (const key of keys) if (!this.#losses.has(key)) this.#losses.set(key, { uncoveredBefore: zero, commit });
+    }
+  }
+
+  /** For which symbols the broker has ended a purchase that was to cover what the same commit has written. */
+  #unboughtCovers(commit: GitCommit<WireOrder>): string[] {
+    return [...commit.results.keys()].flatMap((index) => {
+      const order = this.#orders.orderNamedBy(commit, index);
+      if (order?.endedIn !== commit || !wasEndedAtBroker(order) || order.origin?.side !== 'BUY') return [];
+      const { symbol, nerithId = '' } = order.origin.contract;
+      const writes = (one: Operation<WireOrder>) =>
+        one.action === 'placeOrder' && one.order.action === 'SELL' && Boolean(one.contract.right) && one.contract.symbol === symbol;
+      const isBuyback = this.#orders.fills.positionBook.sizeOf(nerithId).lt(0);
+      return !isBuyback && order.commit?.operations.some(writes) ? [symbol] : [];
+    });
   }
 
   /** Whether the owner has traded the symbol here by this commit, or it tells that what he has sent at the market was filled later. */
