@@ -104,11 +104,11 @@ export function currenciesIn(
 
 const closesIn = (operations: readonly JsonOperation[]) => operations.filter((operation) => operation.action === 'closePosition');
 
-/** The `nerithId` of each position that is closed whole and holds a fraction: not every broker's orders can have it. */
+/** The `nerithId` of each position that is closed, or a part of it, and holds a fraction: not every broker's orders can have it. */
 export function fractionalCloseIds(operations: readonly JsonOperation[], positions: AccountReadings['positions']): string[] {
-  return closesIn(operations).flatMap(({ contract, quantity }) => {
+  return closesIn(operations).flatMap(({ contract }) => {
     const size = signedSize(positionOf(valueOf(positions) ?? [], contract));
-    return quantity !== undefined || size.isInteger() || !contract.nerithId ? [] : [contract.nerithId];
+    return size.isInteger() || !contract.nerithId ? [] : [contract.nerithId];
   });
 }
 

@@ -141,21 +141,19 @@ test('of two stops the larger leaves its place to the other once a half is sold'
   expect(reduced).toMatchObject([{ order: stop(10), totalQuantity: '2' }]);
 });
 
-test.for([
+test.for<[secType: string, size: string, quantity: string, sold: string, sizes: string[], step?: string]>([
   ['STK', '10', '10.5', '3', ['7']],
   ['STK', '10', '10.5', '10', []],
   ['CRYPTO', '9.987', '9.9876544', '3', ['6.987']],
   ['CRYPTO', '10', '10', '3.333', ['6.667']],
+  ['CRYPTO', '3', '2.997', '1', ['1.99'], '0.01'],
   ['CRYPTO_PERP', '1', '1', '0.3', ['0.7']],
-] as const)(
-  'the stop of %s for %s of %s goes on for what an order can be for, once %s are sold',
-  ([secType, size, quantity, sold, sizes]) => {
-    const traded = { ...contract, secType };
-    const guard = { contract: traded, order: { action: 'SELL', orderType: 'STP', totalQuantity: size } };
-    const reduced = exitsToReduce([guard], { contract: traded, quantity: sold }, { side: 'long', quantity });
-    expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(sizes);
-  },
-);
+])('the stop of %s for %s of %s goes on for what an order can be for, once %s are sold', ([secType, size, quantity, sold, sizes, step]) => {
+  const traded = { ...contract, secType };
+  const guard = { contract: traded, order: { action: 'SELL', orderType: 'STP', totalQuantity: size } };
+  const reduced = exitsToReduce([guard], { contract: traded, quantity: sold }, { side: 'long', quantity }, step);
+  expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(sizes);
+});
 
 test.for<[what: string, stop: object, bid: object, isTold: boolean]>([
   ['above it', {}, { lmtPrice: '90' }, false],

@@ -478,16 +478,23 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
 }
 
 /** Which of these go on for what the close of a part leaves, if they are made smaller, and the quantity for that: a stop, or both exits. */
-export function exitsToReduce<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: ClosedPosition): SizedOrder<O>[] {
+export function exitsToReduce<O extends AnyOpenOrder>(
+  orders: readonly O[],
+  close: Close,
+  position: ClosedPosition,
+  quantityStep: Amount = '0',
+): SizedOrder<O>[] {
   const end = endOf(close, position);
   const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere && !one.keepsQuantity);
   const { group: exits = [], room = zero } = groupsOutliving(orders, end).find(({ group }) => canShrink(group)) ?? {};
-  // Fees leave parts of a coin for which no order can be, and the stop of whole shares is for whole ones.
+  // Fees leave parts of a coin for which no order can be, and the stop of whole shares is for whole ones. Where no step is known, others tell it.
+  const step = close.contract.secType === 'STK' ? zero : decimalOrZero(quantityStep);
   const steps = ({ order }: O) => [order.totalQuantity, close.contract.secType === 'STK' ? '0' : close.quantity].map(decimalOrZero);
   return exits.flatMap((order) => {
     const filled = decimalOrZero(order.order.filledQuantity);
     const size = Decimal.min(room, unfilledQuantity(order.order)).add(filled); // one may be smaller
-    const totalQuantity = size.toDP(Math.max(...steps(order).map((step) => step.dp())), Decimal.ROUND_DOWN);
+    const digits = Math.max(...steps(order).map((one) => one.dp()));
+    const totalQuantity = step.gt(0) ? size.sub(size.mod(step)) : size.toDP(digits, Decimal.ROUND_DOWN);
     return totalQuantity.gt(filled) ? [{ order, totalQuantity: totalQuantity.toFixed() }] : [];
   });
 }

@@ -165,7 +165,7 @@ export class Weighing {
       words,
       position,
       ordersInTheWay: closed ? ordersInTheWayOfClose(orders ?? [], operation, closed) : [],
-      exitsToReduce: closed ? exitsToReduce(orders ?? [], operation, closed) : [],
+      exitsToReduce: closed ? exitsToReduce(orders ?? [], operation, closed, quantityStep) : [],
       // For a purchase that the owner's own limit refuses nothing is cancelled.
       ordersMakingWay: operation.action === 'placeOrder' && verdict.says !== 'no' ? ordersMakingWay(orders ?? [], operation, position) : [],
       verdict,
