@@ -131,8 +131,8 @@ export function SinceYesterday({ issues, openReport }: { issues: readonly IssueW
   const withRealMoney = ofDay.filter(({ isRealMoney }) => isRealMoney === true);
   const others = ofDay.filter(({ isRealMoney }) => isRealMoney !== true);
   const lineCount = isWhole ? Infinity : LINES_AT_FIRST;
-  // Real money comes first, and leaves room for what the agents did.
-  const latest = [...withRealMoney.slice(0, Math.max(lineCount / 2, lineCount - others.length)), ...others].slice(0, lineCount);
+  // Real money comes first, so that no stop that has sold at night hides behind reports, and leaves some room for what the agents did.
+  const latest = [...withRealMoney.slice(0, lineCount - Math.min(2, others.length)), ...others].slice(0, lineCount);
   return (
     <Lines
       title="Since yesterday"
