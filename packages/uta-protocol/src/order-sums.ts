@@ -68,12 +68,17 @@ function tradesToCount(weighed: readonly Trade[]): (Trade & { isExit: boolean; i
   );
 }
 
-/** Undefined also for a spread or a roll of options: one side of it says nothing, and both together come to what their fills leave. */
+/**
+ * Undefined also for a spread or a roll of options, and for the end of positions of both sides: one side of it says nothing, and both together come to
+ * what their fills leave.
+ */
 export function totalOf(weighed: readonly Trade[]): OrderTotal | undefined {
-  const moving = tradesToCount(weighed);
-  const options = moving.filter(({ isOption }) => isOption);
-  if (options.some(({ side }) => side !== options[0]?.side)) return undefined;
+  const all = tradesToCount(weighed);
+  const adding = all.filter(({ resultingOrder }) => resultingOrder?.addsQuantity !== false);
+  const moving = adding.length > 0 ? adding : all; // beside others, what a change leaves of an order is no trade
+  const hasBothSides = (trades: typeof moving) => trades.some(({ side }) => side !== trades[0]?.side);
   const opening = moving.filter(({ isExit }) => !isExit);
+  if (hasBothSides(moving.filter(({ isOption }) => isOption)) || (opening.length === 0 && hasBothSides(moving))) return undefined;
   const telling = opening.length > 0 ? opening : moving;
   const bought = telling.filter(({ side }) => side === 'BUY');
   const counted = bought.length > 0 ? bought : telling;

@@ -661,6 +661,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'This account’s limit will refuse it: Position for AAPL would be 120.0% of equity (limit: 25%).',
   ],
   [
+    'the sum of a sale, not of the stop that becomes smaller for it',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '5' } }, placing('SELL', 5)],
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, stop(90))] },
+    'About 500.00 USD',
+  ],
+  [
+    'the sum of a call that ends with its shares',
+    [placing('SELL', 100), placing('BUY', 1, limit(2), call)],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /^(?:Up to|About) /,
+    'missing',
+  ],
+  [
     'the sum of one side of a roll',
     [placing('BUY', 1, limit(0.5), call), placing('SELL', 1, limit(2), option('C', 110))],
     { held: [holding(100), heldOption(1, call, 'short')] },
