@@ -109,9 +109,19 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
   ].filter((text) => typeof text === 'string');
 }
 
-/** Whether the last day of an option or a future is over everywhere. Of some only the month is known. */
-const hasExpired = ({ lastTradeDateOrContractMonth: date = '' }: Partial<JsonForm<Contract>>, now: number): boolean =>
-  date.length === 8 && date < new Date(now).toISOString().slice(0, 10).replaceAll('-', '');
+const newYorkTime = new Intl.DateTimeFormat('sv-SE', { timeZone: 'America/New_York', dateStyle: 'short', timeStyle: 'short' });
+const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
+
+/**
+ * Whether the last day of an option or a future is over: of American options once their exchange has closed, else everywhere. Of some only the month is
+ * known.
+ */
+function hasExpired(contract: Partial<JsonForm<Contract>>, now: number): boolean {
+  const { secType, currency, lastTradeDateOrContractMonth: date = '' } = contract;
+  if (date.length !== 8) return false;
+  if (secType === 'OPT' && currency === 'USD') return digitsOf(newYorkTime.format(now)) > `${date}1615`;
+  return digitsOf(new Date(now).toISOString().slice(0, 10)) > date;
+}
 
 /** While something can't be read, the owner is told that in place of what follows from it. */
 function limitWarning({ verdict, passesOnceFilled }: WarnedOperation, { isLoading, failedReadings }: MissingReadings): string | undefined {

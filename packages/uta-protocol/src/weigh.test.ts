@@ -61,6 +61,7 @@ interface Account {
   offers?: { bid?: string; ask?: string; isDelayed?: true };
   rates?: [string, number][];
   percent?: number;
+  now?: number;
 }
 
 /** An account worth 10,000 dollars, in which a share costs 100. */
@@ -73,6 +74,7 @@ function readingsOf({
   offers = { bid: last, ask: last },
   rates = [],
   percent,
+  now = 0,
 }: Account = {}): AccountReadings {
   const offersFor = (id: string) =>
     sharePrice && id === 'a|AAPL' ? { last: sharePrice, bid: sharePrice, ask: sharePrice } : { last, ...offers };
@@ -87,7 +89,7 @@ function readingsOf({
     quantitySteps: [['a|AAPL', readingWith('1')]],
     limits: percent === undefined ? [] : [{ type: 'max-position-size', options: { maxPercentOfEquity: percent } }],
     isPaper: false,
-    now: 0,
+    now,
   } as unknown as AccountReadings;
 }
 
@@ -311,6 +313,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'an option of yesterday',
     [placing('SELL', 1, limit(3), option('P', 90, { lastTradeDateOrContractMonth: '19691231' }))],
     {},
+    /^It has expired/,
+  ],
+  [
+    'one whose exchange has closed on its last day',
+    [placing('SELL', 1, limit(3), option('P', 90, { lastTradeDateOrContractMonth: '19700101' }))],
+    { now: Date.parse('1970-01-01T21:20Z') },
     /^It has expired/,
   ],
   [
