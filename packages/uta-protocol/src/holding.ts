@@ -157,7 +157,7 @@ export const ordersEnding = <O extends AnyOpenOrder>(orders: readonly O[], end: 
   orders.filter((one) => !cannotOpenPosition(one) && wouldEnd(one, end));
 
 /** Those that only make it smaller. They open none, and leave less for the others. */
-export const ordersReducing = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
+const ordersReducing = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
   orders.filter((one) => one.onlyReduces === true && one.attachedTo === undefined && wouldEnd(one, end));
 
 /** The orders that add to a position, or open one anew once it is gone. */
