@@ -1,5 +1,6 @@
 // Written options that lose what covers them while nobody looks: from then on they can cost any amount.
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
+import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
@@ -133,21 +134,50 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
-test('a call is without cover once the shares that were to be bought with it come no more', async () => {
-  await using opened = await openAtGateway({ cash: '1000000' });
-  const { account, gateway, push } = opened;
-  await passMinutes(opened);
-  await account.market.learnInstrument(`ibkr|${call}`);
-  const order = { totalQuantity: '100', tif: 'DAY' } as const;
-  account.stagePlaceOrder({ ...order, nerithId: `ibkr|${AAPL}`, action: 'BUY', orderType: 'LMT', lmtPrice: '90' });
-  account.stagePlaceOrder({ ...order, nerithId: `ibkr|${call}`, action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
-  await push();
-  await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([]);
-  gateway.book.cancel(gateway.orders[0]!); // its day is over
-  await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([uncoveredCall]);
-  hold(opened, AAPL, 100);
-  await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([]);
-});
+const shares = { bought: AAPL, totalQuantity: '100', written: call, held: [], told: [uncoveredCall] };
+const roll = {
+  bought: call,
+  totalQuantity: '1',
+  written: lowerCall,
+  held: [
+    [AAPL, 100],
+    [call, -1],
+  ],
+  told: [uncoveredCall],
+};
+test.for([
+  { name: 'shares', ...shares, endedBy: 'the broker' },
+  { name: 'shares', ...shares, endedBy: 'an agent' },
+  { name: 'shares', ...shares, endedBy: 'the owner', told: [] },
+  { name: 'the call before it', ...roll, endedBy: 'the broker' },
+  { name: 'the call before it', ...roll, endedBy: 'an agent' },
+])(
+  'a call is without cover once $name, to be bought with it, come no more: $endedBy has ended the order',
+  async ({ bought, totalQuantity, written, held, endedBy, told }) => {
+    await using opened = await openAtGateway({ cash: '1000000' });
+    const { account, gateway, push } = opened;
+    for (const [id = 0, size = 0] of held) hold(opened, id, size);
+    await passMinutes(opened);
+    for (const id of [bought, written]) await account.market.learnInstrument(`ibkr|${id}`);
+    account.stagePlaceOrder({ nerithId: `ibkr|${bought}`, action: 'BUY', orderType: 'LMT', lmtPrice: '0.05', totalQuantity, tif: 'DAY' });
+    account.stagePlaceOrder({ nerithId: `ibkr|${written}`, action: 'SELL', orderType: 'MKT', totalQuantity: '1', tif: 'DAY' });
+    await push();
+    await passMinutes(opened);
+    expect(toldBy(opened)).toEqual([]);
+    const [{ orderId } = { orderId: '' }] = account.git.getPendingOrderIds();
+    const cancellation = [{ action: 'cancelOrder', orderId } as const];
+    const readings = await account.operationReader.read(cancellation, { once: true });
+    const card = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
+    expect(card.operations[0]?.warnings).toEqual([expect.stringMatching(/^You may have to deliver 100 AAPL .* which you don’t hold then/)]);
+    if (endedBy === 'the broker') gateway.book.cancel(gateway.orders[0]!); // its day is over
+    else {
+      account.stageCancelOrder({ orderId });
+      await account.push(account.commit('no more').hash, endedBy === 'an agent' ? '@agent' : undefined);
+    }
+    await passMinutes(opened);
+    expect(toldBy(opened)).toEqual(told);
+    hold(opened, AAPL, 200);
+    await passMinutes(opened);
+    expect(toldBy(opened)).toEqual([]);
+  },
+);

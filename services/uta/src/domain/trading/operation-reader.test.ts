@@ -21,7 +21,7 @@ function open() {
     fx: undefined,
     holdings: new Holdings(clock),
     clock,
-    buysOption: () => false,
+    mayBuyCover: () => false,
   });
   const price = async (...options: Parameters<OperationReader['read']> extends [unknown, ...infer Rest] ? Rest : never) => {
     const reading = reader.read([purchase], ...options);

@@ -39,8 +39,8 @@ export interface OperationReaderOptions {
   fx: RateSource | undefined;
   holdings: Pick<Holdings, 'cashNow' | 'positionsNow'>;
   clock: Clock;
-  /** Such an order counts as filled: what others come to without it is measured as if it were changed. */
-  buysOption: (orderId: string) => boolean;
+  /** What others come to without such an order is measured as if it were changed. */
+  mayBuyCover: (orderId: string) => boolean;
 }
 
 export interface ReadingOptions {
@@ -148,7 +148,7 @@ export class OperationReader {
   }
 
   #asMeasured(operation: JsonOperation): JsonOperation {
-    if (operation.action !== 'cancelOrder' || !this.#options.buysOption(operation.orderId)) return operation;
+    if (operation.action !== 'cancelOrder' || !this.#options.mayBuyCover(operation.orderId)) return operation;
     return { action: 'modifyOrder', orderId: operation.orderId, changes: {} };
   }
 

@@ -20,7 +20,7 @@ import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import type {
   AddResult,
   CommitPrepareResult,
@@ -179,15 +179,16 @@ export class UnifiedTradingAccount {
         if (this.git.hasGivenUpFile) throw new Error('Not sent: the account was closed before its turn.');
       },
     });
-    const buysOption = (orderId: string) => {
-      const { origin } = this.git.orders.find(orderId) ?? {};
-      return origin?.side === 'BUY' && Boolean(origin.contract.right);
+    const mayBuyCover = (orderId: string) => {
+      const { side, contract } = this.git.orders.find(orderId)?.origin ?? {};
+      const isWrittenForIt = (one: Position) => one.side === 'short' && one.contract.right && one.contract.symbol === contract?.symbol;
+      return side === 'BUY' && (Boolean(contract?.right) || holdings.listed?.some(isWrittenForIt) === true);
     };
     const guard = resolveGuards(guards, { clock, warn, msSinceOrder: (symbol, withinMs) => this.git.msSinceOrder(symbol, withinMs) });
     const sendWithinLimits = createGuardPipeline(dispatch, guard, {
       isPaper: broker.brokerEngine === 'mock',
       readAnew: (operation) => this.operationReader.readAnew(operation),
-      buysOption,
+      mayBuyCover,
     });
     const ledger = {
       ...file,
@@ -241,7 +242,7 @@ export class UnifiedTradingAccount {
       warn,
       recordsOrdersElsewhere: options.recordsOrdersElsewhere ?? true,
     });
-    this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, guard, fx: options.fx, buysOption });
+    this.operationReader = new OperationReader({ ...parts, reader: this.reader, market: this.market, guard, fx: options.fx, mayBuyCover });
     void this.connection.connect();
   }
 

@@ -7,7 +7,7 @@ import { obligationOf, rights, type Obligation } from '@corvask/uta-protocol/wri
 import { Decimal } from 'decimal.js';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
-import { wasEndedAtBroker } from './order-record.ts';
+import { statusOf } from './order-record.ts';
 
 /** What the options of one kind that are written for a symbol oblige to, beyond what covers them. */
 export interface OpenObligation extends Obligation {
@@ -59,22 +59,31 @@ export class LostCovers {
       const isLoss = quantity.sub(uncoveredBefore).gt(Decimal.max(0, written.sub(writtenBefore)));
       if (isLoss && !this.#isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
     }
-    for (const symbol of this.#unboughtCovers(commit)) {
-      const keys = rights.map((right) => `${right} ${symbol}`).filter((key) => this.#obligations.get(key)?.quantity.gt(0));
-      for (const key of keys) if (!this.#losses.has(key)) this.#losses.set(key, { uncoveredBefore: zero, commit });
+    for (const { symbol, isBuyback } of this.#unboughtCovers(commit)) {
+      for (const key of rights.map((right) => `${right} ${symbol}`)) {
+        const { quantity = zero, written = zero } = this.#obligations.get(key) ?? {};
+        // Where nothing covers any of them, one that isn't bought back takes no cover from the others.
+        const isUncovered = quantity.gt(0) && (!isBuyback || quantity.lt(written));
+        if (isUncovered && !this.#losses.has(key)) this.#losses.set(key, { uncoveredBefore: zero, commit });
+      }
     }
   }
 
-  /** For which symbols the broker has ended a purchase that was to cover what the same commit has written. */
-  #unboughtCovers(commit: GitCommit<WireOrder>): string[] {
+  /**
+   * Purchases that have ended without having bought what was to cover an option which the same commit has written: shares, or the option before it.
+   * The owner was warned before he cancelled one.
+   */
+  #unboughtCovers(commit: GitCommit<WireOrder>): { symbol: string; isBuyback: boolean }[] {
     return [...commit.results.keys()].flatMap((index) => {
       const order = this.#orders.orderNamedBy(commit, index);
-      if (order?.endedIn !== commit || !wasEndedAtBroker(order) || order.origin?.side !== 'BUY') return [];
-      const { symbol, nerithId = '' } = order.origin.contract;
+      const { endedIn, cancelledBy, origin } = order ?? {};
+      const isMissed = order && endedIn === commit && order.commit !== commit && !order.replacedBy && statusOf(order) !== 'filled';
+      if (!isMissed || origin?.side !== 'BUY' || (cancelledBy && isOwnersDecision(cancelledBy))) return [];
+      const { symbol, nerithId = '' } = origin.contract;
       const writes = (one: Operation<WireOrder>) =>
         one.action === 'placeOrder' && one.order.action === 'SELL' && Boolean(one.contract.right) && one.contract.symbol === symbol;
       const isBuyback = this.#orders.fills.positionBook.sizeOf(nerithId).lt(0);
-      return !isBuyback && order.commit?.operations.some(writes) ? [symbol] : [];
+      return order.commit?.operations.some(writes) ? [{ symbol, isBuyback }] : [];
     });
   }
 

@@ -13,7 +13,7 @@ export interface GuardContext {
   /** Gives what a limit may need to know of the account, part by part: each question may hold up or stop the way out of a position. */
   readAnew: OperationReader['readAnew'];
   /** Others may have been allowed since such an order counts as filled. The cancellation of any other one passes all limits. */
-  buysOption: (orderId: string) => boolean;
+  mayBuyCover: (orderId: string) => boolean;
   /** A paper account, which keeps no exits. */
   isPaper: boolean;
   /** An agent sends it without asking the owner. */
@@ -78,7 +78,7 @@ export class TradingGuard {
       isPaper: context.isPaper,
       now: clock.now(),
     };
-    if (operation.action === 'cancelOrder' && !context.buysOption(operation.orderId)) return undefined;
+    if (operation.action === 'cancelOrder' && !context.mayBuyCover(operation.orderId)) return undefined;
     const parts = context.readAnew(operation);
     for (const limit of this.#limits) {
       for (;;) {
