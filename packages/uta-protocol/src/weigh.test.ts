@@ -57,7 +57,8 @@ interface Account {
   orders?: BrokerOrder[];
   worth?: object;
   last?: string;
-  sharePrice?: string;
+  /** Of those that cost something else than `last`. */
+  prices?: Record<string, string>;
   offers?: { bid?: string; ask?: string; isDelayed?: true };
   rates?: [string, number][];
   percent?: number;
@@ -70,14 +71,13 @@ function readingsOf({
   orders = [],
   worth,
   last = '100',
-  sharePrice,
+  prices = {},
   offers = { bid: last, ask: last },
   rates = [],
   percent,
   now = 0,
 }: Account = {}): AccountReadings {
-  const offersFor = (id: string) =>
-    sharePrice && id === 'a|AAPL' ? { last: sharePrice, bid: sharePrice, ask: sharePrice } : { last, ...offers };
+  const offersFor = (id: string) => (prices[id] ? { last: prices[id], bid: prices[id], ask: prices[id] } : { last, ...offers });
   const quote = (id: string) => [id, readingWith({ ...offersFor(id), timestamp: new Date(0).toISOString() })] as const;
   return {
     positions: readingWith(held),
@@ -815,7 +815,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   [
     'a put that is written in the place of shares past the limit',
     [placing('SELL', 40), placing('SELL', 1, {}, option('P', 40))],
-    { sharePrice: '100', last: '2', held: [holding(40)], percent: 25 },
+    { prices: { 'a|AAPL': '100' }, last: '2', held: [holding(40)], percent: 25 },
     /limit will refuse it: Position for AAPL would be 40.0%/,
   ],
   [
@@ -825,11 +825,17 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /limit will refuse it: Position for AAPL would be 40.0%/,
   ],
   [
-    'a call in the place of another one past the limit',
-    [placing('SELL', 1, {}, call), placing('BUY', 1, {}, option('C', 110))],
-    { last: '40', held: [{ ...heldOption(1, call), marketPrice: '40', marketValue: '4000' }], percent: 25 },
+    'a call that is written in the place of a cheaper one past the limit',
+    [placing('BUY', 1, {}, call), placing('SELL', 1, {}, option('C', 110))],
+    { last: '40', held: [{ ...heldOption(1, call, 'short'), marketPrice: '5', marketValue: '500' }], percent: 25 },
     /limit will/,
     'missing',
+  ],
+  [
+    'one that loses its cover by that',
+    [placing('BUY', 1, {}, inJanuary(110)), placing('SELL', 1, {}, option('C', 110))],
+    { last: '40', held: [heldOption(1, inJanuary(90)), heldOption(1, inJanuary(110), 'short')], percent: 25 },
+    /limit will refuse it: Position for AAPL would be 1\d\d.0%/,
   ],
   [
     'a put that protects written ones, though these are past the limit',
@@ -990,7 +996,7 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
   ];
   const accountInfo = { baseCurrency: 'USD', netLiquidation: '10000', totalCashValue: '0' };
   /** All selections of what waits, and of the halves. */
-  const worstOf = ({ positions = [], orders: [next, ...others] = [] }: Situation, prices: Map<string, Decimal>): Decimal => {
+  const worstOf = ({ positions = [], orders: [next, ...others] = [] }: Partial<Situation>, prices: Map<string, Decimal>): Decimal => {
     if (next === undefined) return new WorstCourse({ positions, orders: [] }, { accountInfo, rates: {}, prices }).worthOf(call as never);
     const worstAfter = (part: number) => {
       const totalQuantity = String(Number(next.order.totalQuantity) * part);
@@ -1007,9 +1013,12 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
       trade,
       fc.constantFrom('place', 'change', 'cancel'),
       fc.constantFrom([5, 5], [100, 11], [100, 70]),
-      fc.option(trade),
-      (traded, bought, waiting, next, deed, [sharePrice, optionPrice], first) => {
-        const priceOf = ({ secType }: { secType: string }) => (secType === 'STK' ? sharePrice : optionPrice);
+      fc.array(trade, { maxLength: 3 }),
+      (traded, bought, waiting, next, deed, [sharePrice, optionPrice], earlier) => {
+        // Strike and price of each call come to the same: what a share costs.
+        const priceOf = (one: { secType?: string; strike?: number }) =>
+          one.secType === 'STK' ? sharePrice : optionPrice + (traded === calls ? 110 - one.strike! : 0);
+        const prices = new Map(traded.map((one) => [one.nerithId, new Decimal(priceOf(one))]));
         const orderFor = ({ index, isPurchase, lots, isAtMarket }: Trade) => {
           const contract = traded[index]!;
           const quantity = contract.secType === 'STK' ? lots * 100 : lots;
@@ -1022,26 +1031,26 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
         const changes = { totalQuantity: asked.order.totalQuantity };
         const ofFirst = deed === 'cancel' ? { action: 'cancelOrder', orderId: '0' } : { action: 'modifyOrder', orderId: '0', changes };
         const operation = (deed === 'place' || orders.length === 0 ? asked : ofFirst) as never;
-        const account = readingsOf({ held: positions, orders, last: String(optionPrice), sharePrice: String(sharePrice), percent: 100 });
-        const commit = [...(first ? [orderFor({ ...first, isAtMarket: true }) as never] : []), operation];
+        const asTold = Object.fromEntries([...prices].map(([id, price]) => [id, price.toFixed()]));
+        const account = readingsOf({ held: positions, orders, prices: asTold, percent: 100 });
+        const commit = [...earlier.map((one) => orderFor({ ...one, isAtMarket: true }) as never), operation];
         const { operations } = weigh(commit, { ...account, unasked: true });
-        const prices = new Map(traded.map((one) => [one.nerithId, new Decimal(priceOf(one))]));
         const sent = operations.filter(({ verdict }) => verdict.says === 'yes');
         const now: Situation = { positions, orders };
         const situationThen = (some: typeof operations) =>
           some.reduce((situation, one) => situationAfter(situation, one.operation, one.operation !== operation), now);
-        const isWithin = (situation: Situation) =>
-          worstOf(situation, prices).lte(Decimal.max(worstOf(now, prices), accountInfo.netLiquidation));
+        const mostBefore = [now, { positions }].map((situation) => worstOf(situation, prices));
+        const isWithin = (situation: Situation) => worstOf(situation, prices).lte(Decimal.max(...mostBefore, accountInfo.netLiquidation));
         expect(isWithin(situationThen(sent))).toBe(true);
-        if (orders.length === 0 && !first && sent.length === 0) expect(isWithin(situationThen(operations))).toBe(false);
+        if (orders.length === 0 && earlier.length === 0 && sent.length === 0) expect(isWithin(situationThen(operations))).toBe(false);
       },
     ),
     {
       numRuns: Number(process.env['LIMIT_STEPS'] ?? 1000),
       examples: [
-        [calls, [selling(1)], [], buying(0), 'place', [100, 11], null], // the shares of a written call are bought back
-        [calls, [buying(0), buying(1), selling(2)], [selling(1)], selling(0), 'place', [5, 5], null], // of two covers one is on sale
-        [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel', [5, 5], null], // or one is bought no more
+        [calls, [selling(1)], [], buying(0), 'place', [100, 11], []], // the shares of a written call are bought back
+        [calls, [buying(0), buying(1), selling(2)], [selling(1)], selling(0), 'place', [5, 5], []], // of two covers one is on sale
+        [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel', [5, 5], []], // or one is bought no more
       ],
     },
   );
