@@ -275,16 +275,13 @@ export class LedgerOrders {
       record.terms && record.isExit === undefined ? [{ ...record.terms, record }] : [],
     );
     if (undecided.length === 0) return;
-    const listed = commit.stateAfter.positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`);
-    const counted = positionBook.nerithIds.map((nerithId) => `${positionBook.sizeOf(nerithId).lt(0) ? 'BUY' : 'SELL'} ${nerithId}`);
+    const ends = new Set(commit.stateAfter.positions.map((position) => `${endingSide(position)} ${holdingKey(position.contract)}`));
+    // The list of a push isn't behind, and shows also what was closed elsewhere or has filled unheard. Without one the ledger's own count has to do.
+    const countedIds = tellsAccount(commit) ? [] : positionBook.nerithIds;
+    for (const nerithId of countedIds) ends.add(`${positionBook.sizeOf(nerithId).lt(0) ? 'BUY' : 'SELL'} ${nerithId}`);
     // Without a position: what waits for the market to open is an entry, wherever it stands. A stop comes last. Of two others, the first is the entry.
     for (const one of undecided.toSorted((a, b) => exitRank(a) - exitRank(b))) {
-      const end = `${one.order.action} ${holdingKey(one.contract)}`;
-      const isListedOtherWay = listed.includes(`${oppositeOf(orderSide(one.order))} ${holdingKey(one.contract)}`);
-      // The list may lag behind a fill, and the book lacks fills that the ledger hasn't heard of: a bid isn't taken for an exit by that, nor
-      // what adds to a position.
-      const isBookInDoubt = tellsAccount(commit) && (isBid(one) || isListedOtherWay);
-      const hasPosition = listed.includes(end) || (!isBookInDoubt && counted.includes(end));
+      const hasPosition = ends.has(`${one.order.action} ${holdingKey(one.contract)}`);
       const entries = isAtMarket(one.order) ? [] : this.#entriesFor(one);
       const mayBeEither = isBid(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
       if (hasPosition || !mayBeEither) one.record.isExit = hasPosition || entries.length > 0;

@@ -440,11 +440,14 @@ class CommitSending {
     await readUntil(this.#approved.clock, () => this.#config.readPositions(), isTold, { forMs: maxLagMs, everyMs: 300, growth: 2 });
   }
 
-  /** Whether the broker still lists what was held before these operations. Dollars may be traded as a coin, and are never listed. */
+  /**
+   * Whether the broker still lists what was held before these operations, or before a fill just ahead of them. Dollars may be traded as a coin, and are
+   * never listed.
+   */
   readonly #isBehind = ({ positions }: GitState): boolean => {
     const { positionsBefore, termsOf } = this.#approved;
     return this.#steps.some(({ operation, result }) => {
-      if (!(Number(result?.filledQty) > 0)) return false;
+      if (!result || !isAccepted(result)) return false;
       const { contract } = 'orderId' in operation ? (termsOf(operation.orderId) ?? {}) : 'contract' in operation ? operation : {};
       const mayBeListed = contract && (isCounted({ contract }) || positionOf(positionsBefore, contract));
       return mayBeListed && this.#config.isListBehind?.(contract, positions);
