@@ -1,7 +1,8 @@
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
-import { positionChangeWords } from './position-change-words.ts';
+import { formatsOf } from './number-formats.ts';
+import { positionChangeWords, withNumbersOf } from './position-change-words.ts';
 
 const share = { symbol: 'AAPL', secType: 'STK' };
 const option = { symbol: 'AAPL', secType: 'OPT', multiplier: '100', lastTradeDateOrContractMonth: '20300118' };
@@ -72,4 +73,10 @@ test.for<[Row[], string]>([
     costAfter: new Decimal(costAfter),
   }));
   expect(positionChangeWords(changes, '20300119')).toBe(words);
+});
+
+test('a reader sees how much has changed as he writes numbers, and names as they are', () => {
+  const words = 'Your 1000 7203 are gone, your 25000.5 DOGE are gone, and 3000 AAPL have come → Why';
+  const read = 'Your 1,000 7203 are gone, your 25,000.5 DOGE are gone, and 3,000 AAPL have come → Why';
+  expect(withNumbersOf(words, formatsOf('en'))).toBe(read);
 });

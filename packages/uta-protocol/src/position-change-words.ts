@@ -3,7 +3,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Decimal } from 'decimal.js';
 import { instrumentWords } from './instrument-words.ts';
 import { capitalize } from './one-line.ts';
-import { neutralFormats } from './number-formats.ts';
+import { neutralFormats, type NumberFormats } from './number-formats.ts';
 
 /** The sizes are below zero for short positions. */
 export interface PositionChange {
@@ -33,6 +33,10 @@ export function positionChangeWords(changes: readonly PositionChange[], today: s
   const reasons = new Set(changes.flatMap((change) => reasonOf(change, changes, today) ?? []));
   return `${capitalize(sentence)} → ${[...reasons].join('. ') || 'No order from here has done that'}`;
 }
+
+/** The same as a reader writes numbers: the ledger keeps these words. How much has gone or come stands first in each part. */
+export const withNumbersOf = (words: string, formats: NumberFormats): string =>
+  words.replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?)\d+(?:\.\d+)?(?= )/g, formats.number);
 
 /** What has gone, and what has come: a position that has become one of the other side has both. */
 function partsOf({ contract, before, after }: PositionChange): string[] {

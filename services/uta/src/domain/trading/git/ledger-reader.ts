@@ -17,6 +17,7 @@ import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { neutralFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { obligationWords } from '@corvask/uta-protocol/order-warnings.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
+import { withNumbersOf } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
@@ -212,7 +213,7 @@ export class LedgerReader {
   /** What has gone otherwise than the owner wanted. Newest first, and of one commit the gravest. */
   protected news(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const { refused, refusedBefore } = this.#refusals(formats);
-    const all = [...this.#lostCovers(formats), ...refused, ...this.#positionChanges()].toSorted((a, b) =>
+    const all = [...this.#lostCovers(formats), ...refused, ...this.#positionChanges(formats)].toSorted((a, b) =>
       b.timestamp.localeCompare(a.timestamp),
     );
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
@@ -231,7 +232,7 @@ export class LedgerReader {
   }
 
   /** What has changed without an order, unless the broker has told of its order since. */
-  #positionChanges(): RefusedCommit[] {
+  #positionChanges(formats = neutralFormats): RefusedCommit[] {
     const since = new Date(this.clock.now() - changesToldMs).toISOString();
     return newestFirst(this.history.changesElsewhere, maxChanges)
       .filter((commit) => commit.timestamp >= since && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
@@ -239,7 +240,7 @@ export class LedgerReader {
         hash,
         message,
         timestamp,
-        operations: [message],
+        operations: [withNumbersOf(message, formats)],
         outcomes: ['positionChanged'],
         isNews: true,
       }));
