@@ -56,8 +56,11 @@ const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>):
   orders.history.findLast((one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId);
 
 interface FoundChange extends PositionChange {
-  /** What the ledger has instead of `before` where more was closed than it had seen. */
-  counted: Decimal;
+  /** The same in each look until more changes, whatever is traded here meanwhile. */
+  name: string;
+  /** How much more is held than the ledger can account for; less is below 0. */
+  difference: Decimal;
+  held: Decimal;
 }
 
 const sizeName = ({ nerithId }: Partial<Contract>, size: Decimal): string => `${nerithId} ${size.toFixed()}`;
@@ -72,8 +75,8 @@ export class PositionChanges {
   readonly #options: PositionChangesOptions;
   /** A broker may leave something out of its answers, and tell of a position before it tells of the order. */
   readonly #absences: Absences;
-  /** What the last look has found, each change with its size. */
-  #found = new Set<string>();
+  /** What the last look has found, by its name. */
+  #found = new Map<string, { before?: Decimal }>();
   /** When a derivative was booked last as gone, or as come. */
   #derivativeBookedAt = -Infinity;
 
@@ -108,7 +111,7 @@ export class PositionChanges {
       if (this.#lastingOf([{ name: sizesName(positions) }]).length > 0) await this.#beginWith(positions, isCurrent);
       return;
     }
-    const agreed = this.#lastingOf(changes.map((change) => ({ name: sizeName(change.contract, change.after), ...change })));
+    const agreed = this.#lastingOf(changes);
     // An option that was assigned and its shares may be listed one after the other, and explain each other.
     const changing = new Set(changes.flatMap(({ contract }) => (agreed.some((one) => one.contract === contract) ? [] : contract.symbol)));
     const lasting = agreed.filter(({ contract }) => !changing.has(contract.symbol));
@@ -149,25 +152,24 @@ export class PositionChanges {
     const { git, clock } = this.#options;
     const today = new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', '');
     const words = news.length > 0 ? positionChangeWords(news, today) : undefined;
-    const differences = changes.map(({ contract: { nerithId = '' }, counted, after }) => {
+    const differences = changes.map(({ contract: { nerithId = '' }, difference }) => {
       const position = positions.find(({ contract }) => contract.nerithId === nerithId) ?? git.toldPosition(nerithId);
-      return { nerithId, quantityDelta: after.sub(counted), markPrice: toDecimal(position?.marketPrice) };
+      return { nerithId, quantityDelta: difference, markPrice: toDecimal(position?.marketPrice) };
     });
     await git.record(positionChangesCommit(words, differences), partialState([...positions]));
     if (changes.some(isDerivative)) this.#derivativeBookedAt = clock.elapsed();
-    for (const { contract, after } of changes) {
-      const name = sizeName(contract, after);
+    for (const { name } of changes) {
       this.#absences.forget(name);
       this.#found.delete(name);
     }
   }
 
   /** Whether another ledger here accounts for what is held now: an order from there has done it, or its owner has read of it there. */
-  async #isToldByTwin({ contract, after }: FoundChange): Promise<boolean> {
+  async #isToldByTwin({ contract, held }: FoundChange): Promise<boolean> {
     const { twins, hasOrder } = this.#options;
     for (const { id, git, isCertain } of twins()) {
       const name = `${id}|${parseNerithId(contract.nerithId ?? '')?.nativeKey}`;
-      if (!git.positionBook.isOpen || !git.toldPosition(name) || !git.positionBook.sizeOf(name).eq(after)) continue;
+      if (!git.positionBook.isOpen || !git.toldPosition(name) || !git.positionBook.sizeOf(name).eq(held)) continue;
       const sentAs = isCertain ? undefined : clientOrderIdOf(lastOrderFor(name, git));
       if (isCertain || (sentAs && (await hasOrder(sentAs, contract)))) return true;
     }
@@ -186,17 +188,17 @@ export class PositionChanges {
     return [...new Set([...git.positionBook.nerithIds, ...sizes.keys()])].flatMap((nerithId) => {
       const filled = (uncounted.get(nerithId) ?? []).map((open) => signed(open.order.action, git.orders.uncountedFill(open).quantity));
       const counted = Decimal.sum(git.positionBook.sizeOf(nerithId), ...filled);
-      const after = sizes.get(nerithId) ?? zero;
-      if (counted.eq(after)) return [];
+      const held = sizes.get(nerithId) ?? zero;
+      if (counted.eq(held)) return [];
       const position = positions.find(({ contract }) => contract.nerithId === nerithId);
-      const change = this.#changeOf(nerithId, { counted, after, position });
+      const change = this.#changeOf(nerithId, { counted, held, position });
       return change && !isInWallet(change.contract) && !unheardSymbols.has(change.contract.symbol) ? [change] : [];
     });
   }
 
   #changeOf(
     nerithId: string,
-    { counted, after, position }: Pick<FoundChange, 'counted' | 'after'> & { position: Position | undefined },
+    { counted, held, position }: { counted: Decimal; held: Decimal; position: Position | undefined },
   ): FoundChange | undefined {
     const { git } = this.#options;
     const told = git.toldPosition(nerithId);
@@ -205,13 +207,18 @@ export class PositionChanges {
     if (!contract) return undefined;
     // More was closed here than the ledger had seen: it had come without an order shortly before, and its owner knows of it.
     const isOverclosed = lastOrder?.isClose === true && lastOrder.side === (counted.lt(0) ? 'SELL' : 'BUY');
-    const before = isOverclosed && !signedSize(told).mul(counted).gt(0) ? zero : counted;
+    const isKnown = isOverclosed && !signedSize(told).mul(counted).gt(0);
+    const difference = held.sub(counted);
+    const name = sizeName(contract, difference);
+    // The position was changed as it was then: what was traded here since is no part of it.
+    const before = isKnown ? zero : (this.#found.get(name)?.before ?? counted);
+    const after = isKnown ? held : before.add(difference);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
     // A commit may have told already of what has just come: that says nothing of what was there before.
     const positionBefore = before.isZero() ? git.lostPosition(nerithId) : (git.toldPositionOf(nerithId, before) ?? told);
     const costBefore = toDecimal(positionBefore?.avgCost);
     const costs = { costBefore, costAfter: toDecimal(position?.avgCost) };
-    return { contract, counted, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) };
+    return { name, contract, difference, held, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) };
   }
 
   /** Whether an order from here has ended, and the broker doesn't tell how. */
@@ -223,10 +230,10 @@ export class PositionChanges {
   }
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */
-  #lastingOf<T extends { name: string }>(found: readonly T[]): T[] {
-    const names = new Set(found.map(({ name }) => name));
-    for (const name of this.#found) if (!names.has(name)) this.#absences.forget(name);
-    this.#found = names;
+  #lastingOf<T extends { name: string; before?: Decimal }>(found: readonly T[]): T[] {
+    const changes = new Map<string, { before?: Decimal }>(found.map((one) => [one.name, one]));
+    for (const name of this.#found.keys()) if (!changes.has(name)) this.#absences.forget(name);
+    this.#found = changes;
     const minMs = found.length > 0 && this.holdsDerivatives ? listLagMs : undefined;
     return found.filter(({ name }) => this.#absences.noteMissing(name, minMs));
   }
