@@ -63,7 +63,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     placing({ totalQuantity: '1', ocaGroup: 'g' }, { ...share, nerithId: 'x|AAPL' }),
-    'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, group “g”: when one of its orders fills, the others are cancelled, among them Buy 2 AAPL (share, NASDAQ, USD) at the market, valid today; and 1 more, 3 shares; Buy 50 MSFT (share, NASDAQ, USD) at the market, valid today',
+    'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid today, group “g”: when one of its orders fills, the others are cancelled, among them Buy 2 AAPL (share, NASDAQ, USD) at the market, valid today, and 1 more for 3 shares; Buy 50 MSFT (share, NASDAQ, USD) at the market, valid today',
     {
       openOrders: [
         placing({ totalQuantity: '2', ocaGroup: 'g' }, { ...share, nerithId: 'x|AAPL' }),

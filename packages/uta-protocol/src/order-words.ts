@@ -94,9 +94,11 @@ function holdingOrdersSentence([first, ...others]: readonly WordedOrder[], forma
   if (first === undefined) return '';
   if (others.length === 0) return orderSentence(first, formats);
   const { secType, symbol } = first.contract;
-  const units = { STK: 'shares', CRYPTO: 'coins', OPT: 'contracts', FOP: 'contracts', FUT: 'contracts' }[secType] ?? inOneLine(symbol);
   const quantity = others.reduce((sum, { order }) => sum.add(unfilledQuantity(order)), new Decimal(0));
-  return `${orderSentence(first, formats)}; and ${others.length} more, ${formats.number(quantity.toFixed())} ${units}`;
+  const unit = { STK: 'share', CRYPTO: 'coin', OPT: 'contract', FOP: 'contract', FUT: 'contract' }[secType];
+  const units = unit === undefined ? inOneLine(symbol) : quantity.eq(1) ? unit : `${unit}s`;
+  // A semicolon parts this from the next holding.
+  return `${orderSentence(first, formats)}, and ${others.length} more for ${formats.number(quantity.toFixed())} ${units}`;
 }
 
 export function sentenceOf({ deed, price, instrument, terms, order }: OperationWords): string {

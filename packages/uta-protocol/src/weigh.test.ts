@@ -491,7 +491,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'three stops behind a close',
     [closing()],
     { held: [holding(9)], orders: ['1', '2', '3'].map((id) => waitingOrder(id, 'SELL', 3, stop(80))) },
-    /Cancel it first: Sell 3 AAPL .*; and 2 more, 6 shares\.$/,
+    /Cancel it first: Sell 3 AAPL .*, and 2 more for 6 shares\.$/,
   ],
   [
     'a stop and a profit behind the close of a perpetual',
@@ -500,7 +500,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(3), contract: perpetual }],
       orders: [stop(90), limit(110)].map((terms, index) => waitingOrder(`${index}`, 'SELL', 3, terms, { contract: perpetual })),
     },
-    /; and 1 more, 3 SOL\.$/,
+    /, and 1 more for 3 SOL\.$/,
   ],
   [
     'a purchase beside the stop for what is held',
@@ -551,7 +551,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a sale of all above a ladder of purchases',
     [closing()],
     { held: [holding(10)], orders: [95, 90].map((price) => waitingOrder(String(price), 'BUY', 10, limit(price))) },
-    /^What waits beside it goes on, and would open the position anew: Buy 10 AAPL .* at 95 USD or less.*; and 1 more, 10 shares\.$/,
+    /^What waits beside it goes on, and would open the position anew: Buy 10 AAPL .* at 95 USD or less.*, and 1 more for 10 shares\.$/,
   ],
   [
     'an order to sell all there',
