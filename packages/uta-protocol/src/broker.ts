@@ -241,6 +241,8 @@ export interface OrderAbility {
  */
 export interface IBroker {
   brokerEngine: string;
+  /** Where the account is, of an engine for many exchanges. */
+  readonly exchange?: string;
   readonly id: string;
   readonly label: string;
 

@@ -68,8 +68,9 @@ export async function aggregateEquity(
 /** Whether two keys lead to one account at a broker. Undefined where it has told no number of one of them. */
 export function areOneAccount(...accounts: [UnifiedTradingAccount, UnifiedTradingAccount]): boolean | undefined {
   const [one, other] = accounts;
-  const { brokerEngine } = one.broker;
-  if (one.isReal !== other.isReal || brokerEngine !== other.broker.brokerEngine || brokerEngine === 'mock') return false;
+  const { brokerEngine, exchange } = one.broker;
+  if (one.isReal !== other.isReal || brokerEngine === 'mock') return false;
+  if (brokerEngine !== other.broker.brokerEngine || exchange !== other.broker.exchange) return false;
   const [number, otherNumber] = accounts.map(({ broker }) => broker.accountNumber?.());
   return number && otherNumber ? number === otherNumber : undefined;
 }

@@ -312,15 +312,18 @@ const withNumber = (accountNumber?: string): Partial<IBroker> => ({ brokerEngine
 const twinOf = ({ sameAs, maybeSameAs }: AccountEquity) => sameAs ?? (maybeSameAs && `maybe ${maybeSameAs}`);
 
 test('two keys without a number are asked about where they have just as much, also in coins alone', async () => {
-  const names = ['one', 'moved', 'richer', 'spent'];
-  await using opened = await open(Object.fromEntries(names.map((name) => [name, withNumber()])));
+  const names = ['one', 'moved', 'richer', 'spent', 'elsewhere'];
+  await using opened = await open({
+    ...Object.fromEntries(names.map((name) => [name, withNumber()])),
+    elsewhere: { ...withNumber(), exchange: 'other' },
+  });
   const { manager, start, brokers } = opened;
   await start(...names);
-  const worths = { one: ['0', '50000'], moved: ['0', '50020'], richer: ['0', '51000'], spent: ['10', '50000'] };
+  const worths = { one: ['0', '50000'], moved: ['0', '50020'], richer: ['0', '51000'], spent: ['10', '50000'], elsewhere: ['0', '50000'] };
   for (const [index, [totalCashValue = '', netLiquidation = '']] of Object.values(worths).entries()) {
     brokers[index]?.setAccountInfo({ baseCurrency: 'USD', netLiquidation, totalCashValue });
   }
-  expect((await manager.getAggregatedEquity()).accounts.map(twinOf)).toEqual([undefined, 'maybe one', undefined, undefined]);
+  expect((await manager.getAggregatedEquity()).accounts.map(twinOf)).toEqual([undefined, 'maybe one', undefined, undefined, undefined]);
 });
 
 test.for([
