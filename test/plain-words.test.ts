@@ -79,6 +79,10 @@ test.each([
   [chooseAccount(['U1'], { port: 7497 }) as string, 'U1 is an account with real money. To use it, enter this number as “Account id”'],
   [chooseAccount(['U1', 'U2'], { port: 7496 }) as string, 'You have several accounts there: U1, U2. Enter the one to use as “Account id”'],
   ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
+  [
+    'Cooldown active for AAPL until Monday, 14:30 UTC',
+    'Your own limit stopped it: the next order for AAPL is allowed from Monday, 14:30 UTC on.',
+  ],
   ['A stop for so much would sell nothing. You hold 4.995 SOL', 'A stop for so much would sell nothing. You hold 4.995 SOL.'],
   ['socket hang up — outcome unknown: check open orders before placing this again', 'No answer came, so the order may be with the broker.'],
   [

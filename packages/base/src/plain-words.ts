@@ -126,7 +126,9 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^What is sold covers options written for ([^,]*)(?:, which .*)?\. Buy back the written ones first$/,
     'Your own limit stopped it: what was to be sold covers options that are written for $1. Buy those back first, or sell it yourself.',
   ],
-  [/^Cooldown active for (.*): (\d+)s remaining$/, 'Your own limit stopped it: the next order for $1 is allowed in $2 seconds.'],
+  // Read hours later, too.
+  [/^Cooldown active for (.*): (\d+)s remaining$/, 'Your own limit stopped it: the next order for $1 is allowed $2 seconds later.'],
+  [/^Cooldown active for (.*) until (.*)$/, 'Your own limit stopped it: the next order for $1 is allowed from $2 on.'],
   [
     /^Symbol (.*) is not in the allowed list$/,
     'Your own limit stopped it: $1 is not among the symbols that this account may trade. They stand in its settings.',

@@ -56,6 +56,7 @@ export interface AccountReadings extends OperationReadings {
   /** A paper account, which keeps no exits. */
   isPaper: boolean;
   now: number;
+  /** For whoever reads the words. */
   formats?: NumberFormats;
 }
 

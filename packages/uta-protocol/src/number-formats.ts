@@ -1,4 +1,4 @@
-/** How decimals are written. They come as texts, some with an exponent. */
+/** How decimals and times are written in words about orders. Decimals come as texts, some with an exponent. */
 export interface NumberFormats {
   number: (decimal: string) => string;
   price: (decimal: string) => string;
@@ -6,7 +6,16 @@ export interface NumberFormats {
   money: (decimal: string) => string;
   /** A quarter, 0.25, as "25.0%". */
   share: (part: number) => string;
+  /** A moment of the next days: "9:30 AM", or "Monday 9:30 AM" where that isn't today. */
+  time: (ms: number) => string;
 }
+
+const timeFormat =
+  (locale?: string, options: Intl.DateTimeFormatOptions = {}) =>
+  (ms: number): string => {
+    const isToday = new Date(ms).toDateString() === new Date().toDateString();
+    return new Date(ms).toLocaleString(locale, { ...(!isToday && { weekday: 'long' }), hour: 'numeric', minute: '2-digit', ...options });
+  };
 
 const allDigits = { maximumFractionDigits: 100 };
 /** As readers of this language write them; without one, as the machine does. */
@@ -22,11 +31,15 @@ export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {
     price: lazyFormat({ ...allDigits, minimumFractionDigits: 2 }),
     money: lazyFormat({ minimumFractionDigits: 2, maximumFractionDigits: 2 }),
     share: lazyFormat({ style: 'percent', minimumFractionDigits: 1, maximumFractionDigits: 1 }),
+    time: timeFormat(locale),
   };
 }
 
-/** For the owner's chats and ledgers, which know no language of his: "1,000 shares" is one share to half the world. */
-export const neutralFormats = formatsOf('en', { useGrouping: false });
+/** For the owner's chats and ledgers, which know no language of his, nor where he is: "1,000 shares" is one share to half the world. */
+export const neutralFormats: NumberFormats = {
+  ...formatsOf('en', { useGrouping: false }),
+  time: timeFormat('en-GB', { timeZoneName: 'short' }),
+};
 /** All digits and a point, for agents. */
 export const plainFormats: NumberFormats = { ...neutralFormats, price: neutralFormats.number };
 

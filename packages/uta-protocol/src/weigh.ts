@@ -34,7 +34,7 @@ import {
 } from './holding.ts';
 import { positionsAfterFill, resultingOrderOf, situationAfter, type ResultingOrder, type Situation } from './situation.ts';
 import type { JsonForm } from './json-form.ts';
-import { isCounterpart, limitAnswer, type LimitAnswer } from './limit-answer.ts';
+import { isCounterpart, limitAnswer, secondsRemaining, type LimitAnswer } from './limit-answer.ts';
 import { getOperationSymbol } from './ledger.ts';
 import { numberLimit } from './limits.ts';
 import { marketPricesOf, type MarketPrices } from './market-price.ts';
@@ -86,6 +86,15 @@ export function weigh(operations: readonly JsonOperation[], readings: AccountRea
   return weighing.result();
 }
 
+/** How long each symbol rests. People are told until when, since a chat is read minutes later, and a refusal has the seconds that were left. */
+const pausesIn = ({ cooldownSecondsBySymbol = [], now, formats }: AccountReadings): Map<string, string> =>
+  new Map(
+    cooldownSecondsBySymbol.map(([symbol, seconds]) => {
+      const end = Math.ceil((now + seconds * 1000) / 60_000) * 60_000;
+      return [symbol, formats ? ` until ${formats.time(end)}` : secondsRemaining(seconds)];
+    }),
+  );
+
 /** `weigh` step by step, for others to get their turn in between: thousands of orders that wait for one symbol take a while. */
 export class Weighing {
   readonly #operations: readonly JsonOperation[];
@@ -102,7 +111,7 @@ export class Weighing {
   readonly #course: WorstCourse;
   readonly #heldBefore: readonly HeldPosition[];
   readonly #changedOrders = new Map<string, BrokerOrder>();
-  readonly #cooldownSecondsBySymbol: Map<string, number>;
+  readonly #pauses: Map<string, string>;
 
   constructor(asked: readonly JsonOperation[], readings: AccountReadings) {
     const { operations = asked } = readings;
@@ -125,7 +134,7 @@ export class Weighing {
     this.#situation = { positions, orders };
     this.#course = new WorstCourse(this.#situation, this.#measures);
     this.#heldBefore = (readings.tradesBack ?? []).reduce(positionsAfterFill, [...(positions ?? [])]);
-    this.#cooldownSecondsBySymbol = new Map(readings.cooldownSecondsBySymbol);
+    this.#pauses = pausesIn(readings);
   }
 
   /** Does a part of the work that comes before the first operation. False once it is done; `weighNext` does what is left of it. */
@@ -154,7 +163,7 @@ export class Weighing {
     const isUnread = operation.action === 'modifyOrder' && order === undefined && namedOrders.state !== 'there';
     const growths = isUnread ? [unreadGrowth] : growthsBy(this.#course, operation, resultingOrder, this.#heldBefore);
     const share = growths.find(({ by }) => by === 'order')?.share;
-    const limited = { operation, growths, unasked: this.#readings.unasked, cooldownSecondsBySymbol: this.#pausesFor(operation) };
+    const limited = { operation, growths, unasked: this.#readings.unasked, pauses: this.#pausesFor(operation) };
     const verdict = limitAnswer(this.#readings.limits, limited);
     const closed = operation.action === 'closePosition' && position;
     const weighed = {
@@ -231,19 +240,19 @@ export class Weighing {
     const course = new WorstCourse(filled, this.#measures);
     const growths = growthsBy(course, operation, resultingOrder, this.#heldBefore);
     const { limits, unasked } = this.#readings;
-    return limitAnswer(limits, { operation, growths, unasked, cooldownSecondsBySymbol: this.#pausesFor(operation) }).says === 'yes';
+    return limitAnswer(limits, { operation, growths, unasked, pauses: this.#pausesFor(operation) }).says === 'yes';
   }
 
   /** The pauses that an order has to mind, and that it may begin: none by the first one, if all since then belong to that. */
-  #pausesFor(operation: JsonOperation): Map<string, number> {
+  #pausesFor(operation: JsonOperation): Map<string, string> {
     const symbol = getOperationSymbol(operation);
     const traded = this.#weighed.flatMap(({ operation: one, verdict }) =>
       verdict.says !== 'no' && 'contract' in one && getOperationSymbol(one) === symbol ? one : [],
     );
     const first = traded.find(({ action }) => action === 'placeOrder');
     return first && [...traded.slice(traded.indexOf(first) + 1), operation].every((one) => isCounterpart(one, first))
-      ? new Map(this.#readings.cooldownSecondsBySymbol)
-      : this.#cooldownSecondsBySymbol;
+      ? pausesIn(this.#readings)
+      : this.#pauses;
   }
 
   /**
