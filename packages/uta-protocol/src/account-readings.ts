@@ -42,6 +42,8 @@ export interface OperationReadings {
   quantitySteps: readonly [nerithId: string, Reading<string>][];
   /** How many seconds the pause after the last order for a symbol goes on. */
   cooldownSecondsBySymbol?: readonly [symbol: string, seconds: number][];
+  /** When the exchanges in New York open, while they are closed. */
+  nextOpening?: string | undefined;
 }
 
 export type TradeBack = JsonForm<{ contract: Contract; order: { action: 'BUY' | 'SELL'; totalQuantity: string } }>;

@@ -934,17 +934,23 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   expect(matching, lines.join('\n')).toHaveLength(isMissing ? 0 : 1);
 });
 
-test('the owner reads before he decides until when a pause lasts', () => {
+test('the owner reads before he decides until when a pause lasts, and when the market opens', () => {
   const saturday = Date.parse('2030-01-05T10:07:40Z');
   const account: AccountReadings = {
     ...readingsOf({ now: saturday }),
     limits: [{ type: 'cooldown' }],
     cooldownSecondsBySymbol: [['AAPL', 84]],
+    nextOpening: '2030-01-07T14:30:00Z',
     formats: plainFormats,
   };
   const warningsOf = (operation: object) => weigh([operation] as never as Operations, account).operations[0]?.warnings;
   expect(warningsOf(placing('BUY', 1))).toEqual([
     expect.stringMatching(/^This account’s limit will refuse it: Cooldown active for AAPL until Saturday, \d\d:[14]0 \S+\.$/),
+  ]);
+  const lines = linesOf([placing('BUY', 1, limit(90), instrument('IBM'))], account);
+  expect([lines[0], lines.at(-1)]).toEqual([
+    'Buy 1 IBM (share, USD) at 90 USD or less',
+    expect.stringMatching(/^The market is closed until Monday, \d\d:[03]0 \S+\. The order is valid for that day\.$/),
   ]);
   expect(warningsOf(placing('BUY', 1, {}, coin))).toEqual([]);
   // That pause only begins with the first one, whenever he sends both.

@@ -7,9 +7,10 @@ import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account
 import { historyPartOf } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
+import { followsMarketClock } from '@corvask/uta-protocol/market-hours.ts';
 import { neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
-import { outcomeReport, waitsForNewYork, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
+import { outcomeReport, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { failedReading } from '@corvask/uta-protocol/reading.ts';
 import { Weighing, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { moneyWords, failedReadingWords } from '@corvask/uta-protocol/weighed-words.ts';
@@ -102,12 +103,11 @@ export async function readOutcomes(
   const [history = [], orders = [], market] = await Promise.all([
     ifAnswered(account.orderHistory(limit, before)),
     ids.length > 0 ? ifAnswered(account.getOrders(ids)) : undefined,
-    operations.some((operation, index) => waitsForNewYork(operation, results[index])) ? ifAnswered(account.getMarketClock()) : undefined,
+    operations.some((operation, index) => results[index]?.status === 'submitted' && followsMarketClock(operation))
+      ? ifAnswered(account.getMarketClock())
+      : undefined,
   ]);
-  const nextOpening =
-    market?.isOpen === false && market.nextOpen
-      ? new Date(market.nextOpen).toLocaleString('en-GB', { weekday: 'long', hour: '2-digit', minute: '2-digit', timeZoneName: 'short' })
-      : undefined;
+  const nextOpening = market?.isOpen === false ? market.nextOpen : undefined;
   const readings = { history, orders, isPaper: account.simulated, nextOpening, formats: neutralFormats, here: remediesInChat };
   return operations.map((operation, index) => outcomeReport(operation, { ...readings, result: results[index] }));
 }

@@ -6,7 +6,7 @@ import { makingWayWords, ordersMakingWayIn } from '@corvask/uta-protocol/weighed
 import { useState } from 'preact/hooks';
 import { every } from '../api.ts';
 import { Check } from '../fields.tsx';
-import { moment, wordFormats } from '../format.ts';
+import { wordFormats } from '../format.ts';
 import { accountPath, type Account } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
 
@@ -21,7 +21,7 @@ export function useMakingWay(account: Account, weighed: Weighed) {
   );
   if (orders.length === 0) return { cancelFirst: [], isLoading: false };
   if (market?.isOpen === false && orders.some(({ contract }) => contract.secType !== 'CRYPTO')) {
-    const opening = market.nextOpen ? ` until ${moment(Date.parse(market.nextOpen))}` : '';
+    const opening = market.nextOpen ? ` until ${wordFormats().time(Date.parse(market.nextOpen))}` : '';
     const offer = (
       <p class="needs">The market is closed{opening}. Decide once it is open: a stop can make way for a moment, and not overnight.</p>
     );

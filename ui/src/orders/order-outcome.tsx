@@ -3,13 +3,14 @@ import type { MarketClock } from '@corvask/uta-protocol/broker.ts';
 import { historyPartOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { withoutMarks } from '@corvask/uta-protocol/ledger.ts';
-import { outcomeReport, waitsForNewYork, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
+import { followsMarketClock } from '@corvask/uta-protocol/market-hours.ts';
+import { outcomeReport, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { every, SOON } from '../api.ts';
 import { Button } from '../button.tsx';
-import { moment, quotedText, timeSince, wordFormats } from '../format.ts';
+import { quotedText, timeSince, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
@@ -40,7 +41,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   );
   const orderOf = useOrderOf(account.id, operations);
   const { data: market } = useGet<JsonForm<MarketClock>>(['trading', 'market clock', account.id], `${path}/market-clock`, {
-    enabled: operations.some((operation, index) => waitsForNewYork(operation, results[index])),
+    enabled: operations.some((operation, index) => results[index]?.status === 'submitted' && followsMarketClock(operation)),
   });
   const card = useRef<HTMLDivElement>(null);
   const isThere = record.data !== undefined;
@@ -52,7 +53,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
     history: history.data?.orders ?? [],
     orders: [...(working?.orders ?? []), ...operations.flatMap((operation) => orderOf(operation) ?? [])],
     isPaper: account.simulated === true,
-    nextOpening: market?.isOpen === false && market.nextOpen ? moment(Date.parse(market.nextOpen)) : undefined,
+    nextOpening: market?.isOpen === false ? market.nextOpen : undefined,
     formats: wordFormats(),
   };
   const id = `outcome-${hash}`;
