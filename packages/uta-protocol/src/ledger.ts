@@ -155,6 +155,8 @@ export interface SendingCommit {
   hash: string;
   message: string;
   operations: Operation<WireOrder>[];
+  /** Those that it cancels or changes, as the ledger has them: the broker may not answer now. */
+  orders: { orderId: string; contract: Contract; order: WireOrder }[];
   since: string;
   /** The agent that prepared it; null is the owner. */
   by: string | null;

@@ -1,11 +1,12 @@
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { SendingCommit } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { clock, wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import type { Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
-import { useOrderOf } from './order-queries.ts';
 
 export const ownOnItsWayNote = 'Your own order is on its way to the broker';
 
@@ -14,14 +15,15 @@ interface OnItsWayProps {
   hash: string;
   title: string;
   operations: readonly JsonOperation[];
+  /** Those that it cancels or changes, where he has not read of them in this window. */
+  orders?: JsonForm<SendingCommit>['orders'] | undefined;
   /** What the owner has read of them: by now the position that they end may be gone. */
   weighed?: Weighed | undefined;
   waitsUntil?: string | undefined;
 }
 
 /** A commit that the broker is about to answer: there is nothing to decide about. */
-export function OnItsWay({ account, hash, title, operations, weighed, waitsUntil }: OnItsWayProps) {
-  const orderOf = useOrderOf(account.id, operations);
+export function OnItsWay({ account, hash, title, operations, orders = [], weighed, waitsUntil }: OnItsWayProps) {
   const id = `sending-${hash}`;
   return (
     <MoneyCard account={account} labelledBy={id} note="On its way to the broker" isOutcome>
@@ -33,8 +35,7 @@ export function OnItsWay({ account, hash, title, operations, weighed, waitsUntil
           <div>
             <h2 id={id}>{title}</h2>
             {operations.map((operation, index) => {
-              const named = orderOf(operation);
-              const order = named && { contract: named.contract, order: named.order }; // its state changes at this moment
+              const order = 'orderId' in operation ? orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
               const words =
                 weighed?.operations[index]?.words ??
                 operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated });

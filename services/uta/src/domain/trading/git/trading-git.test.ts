@@ -388,6 +388,21 @@ test.for([
   expect(git.log().some(({ message }) => message.startsWith('[observed]'))).toBe(isRecorded);
 });
 
+test('a commit that is on its way names the orders that it cancels, also where the broker answers no questions', async () => {
+  const { executeOperation, started, answer } = hangingOperation();
+  const { contract, order } = placeOperation('BUY', 2);
+  const git = ledger({
+    executeOperation,
+    orderElsewhere: () => ({ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }),
+  });
+  git.add({ action: 'cancelOrder', orderId: 'app' });
+  const pushing = git.push(git.commit('hangs').hash);
+  await started;
+  expect(git.status().sending?.orders).toMatchObject([{ orderId: 'app', contract: { symbol: 'AAPL' }, order: { action: 'BUY' } }]);
+  answer();
+  await pushing;
+});
+
 test('what the owner has traded since an agent’s commit was made goes out with his approval only', async () => {
   const git = ledger();
   for (const by of ['@agent', undefined]) {
