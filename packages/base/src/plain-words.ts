@@ -181,7 +181,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     'The exchange keeps long and short positions apart, in “hedge mode”: close what you hold there, and set one-way mode to trade perpetuals here.',
   ],
   [
-    /^The order is as it was \(\w+\), and the broker's answer was lost: .*$/s,
+    /^The order is as it was(?: \(\w+\))?, and the broker's answer was lost(?:: .*)?$/s,
     'The broker gave no answer, and the order is as it was. {again}.',
   ],
   [/^No position in (.{1,100})$/, 'You hold no $1 any more.'],

@@ -1,5 +1,4 @@
 // What became of operations, in the words of the page and the chats alike.
-import { ownValue } from '@corvask/base/is-record.ts';
 import { plain, plainWords, type RemediesHere } from '@corvask/base/plain-words.ts';
 import type { JsonOperation, OperationReadings } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
@@ -152,7 +151,7 @@ function fateReport(
     const text = `It is ${whyStillOpen}. ${order ? `${orderSentence(order, formats)}.` : whole}`;
     return { kind: 'notCancelled', title: 'The order was not cancelled', text };
   }
-  if (!isTrade && (status === 'unknown' ? isMade(operation, order) : success)) {
+  if (!isTrade && success) {
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
     const changes = operation.action === 'modifyOrder' ? operation.changes : {}; // the order may have been read before it was changed
     const text = newest
@@ -226,19 +225,11 @@ function fateReport(
     const text = `It may have been carried out: look at what you hold before you place it again. ${whole}`;
     return { kind: 'unknown', title: 'The order has ended, and the broker doesn’t tell how', text };
   }
-  return {
-    kind: 'unknown',
-    title: 'Nobody knows yet whether it was sent',
-    text: `The broker’s answer was lost. We look for the order for a day, and send nothing twice. Look at the broker before you place it again. ${whole}`,
-  };
+  const next = isTrade
+    ? 'We look for the order for a day, and send nothing twice. Look at the broker before you place it again.'
+    : 'The order will tell within minutes whether it arrived.';
+  return { kind: 'unknown', title: 'Nobody knows yet whether it was sent', text: `The broker’s answer was lost. ${next} ${whole}` };
 }
-
-/** Whether an order is as a change or a cancellation was to leave it, which tells what became of that after a lost answer. */
-const isMade = (operation: JsonOperation, order: JsonForm<OpenOrder> | undefined): boolean =>
-  order !== undefined &&
-  (operation.action === 'modifyOrder'
-    ? Object.entries(operation.changes).every(([field, value]) => value === ownValue(order.order, field))
-    : operation.action === 'cancelOrder' && order.orderState.status === 'Cancelled');
 
 const isAtMarket = (operation: JsonOperation): boolean =>
   operation.action === 'closePosition' || (operation.action === 'placeOrder' && operation.order.orderType === 'MKT');

@@ -7,7 +7,7 @@ import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corva
 import type { AccountReader } from './account-reader.ts';
 import { idleOrders, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import { forgetsFill, isUnpriced, newestOf, type OrderRecord } from './git/order-record.ts';
+import { forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
 
@@ -65,6 +65,19 @@ export class OrderUpdateFinder {
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
+  }
+
+  /** Orders of which a change or a cancellation wasn't answered. What they are like tells what came of it, unless that may still be on its way. */
+  lateAnswerUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
+    return openOrders.filter(isWorking).flatMap(({ orderId, contract, order }): OrderStatusUpdate[] => {
+      const { operation, commit } = this.#options.git.orders.find(orderId)?.unansweredChanges?.at(-1) ?? {};
+      if (!operation) return [];
+      const name = `change of ${orderId} in ${commit?.hash}`;
+      const isMade = operation.action === 'modifyOrder' && showsChanges(order, operation.changes);
+      if (!isMade && !this.#absences.noteMissing(name)) return [];
+      this.#absences.forget(name);
+      return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];
+    });
   }
 
   /** Orders that do nothing for their position: for more than is there for them, or a stop whose limit the price has gone past. Each is told once of each. */

@@ -64,23 +64,43 @@ test('an order that is refused says why, in the words of the exchange and withou
   expect((await push()).rejected[0]?.error).toBe('Invalid key [REDACTED]');
 });
 
-test('a cancellation whose answer was lost is no open question any more once its order is known to have ended', async () => {
+test.for([
+  ['a change that has arrived', { lmtPrice: '91' }, true, undefined, 'waits at the broker'],
+  ['a change that has not', { lmtPrice: '91' }, false, undefined, 'refused'],
+  ['a change whose order is filled before anybody looks', { lmtPrice: '91' }, true, 90, 'changed, and since then filled: 1 at 90'],
+  ['a cancellation that has arrived', undefined, true, undefined, 'cancelled'],
+  ['a cancellation that has not', undefined, false, undefined, 'refused'],
+  ['a cancellation that came too late', undefined, false, 90, 'too late'],
+] as const)('%s is no open question any more once its order tells of it', async ([, changes, hasArrived, price, words]) => {
   await using opened = await openAtOkx();
-  const { account, clock, push } = opened;
+  const { okx, account, clock, push } = opened;
   account.stagePlaceOrder(limit);
   const [{ orderId = '' } = expect.unreachable()] = (await push()).submitted;
-  const cancelOrder = account.broker.cancelOrder.bind(account.broker);
-  account.broker.cancelOrder = async (id) => {
-    await cancelOrder(id);
-    return { success: false, wasLost: true, error: 'outcome unknown' };
+  const { broker } = account;
+  const [modifyOrder, cancelOrder] = [broker.modifyOrder.bind(broker), broker.cancelOrder.bind(broker)];
+  const loseAnswer = async (act: () => Promise<unknown>) => {
+    if (hasArrived) await act();
+    return { success: false, wasLost: true, error: 'outcome unknown' } as const;
   };
-  account.stageCancelOrder({ orderId });
-  await push();
-  const isOpen = () => account.git.status().refused !== undefined;
-  expect(isOpen()).toBe(true);
-  await clock.advance(60_000);
-  await account.orderSync.sync();
-  expect(isOpen()).toBe(false);
+  broker.modifyOrder = (...change) => loseAnswer(() => modifyOrder(...change));
+  broker.cancelOrder = (id) => loseAnswer(() => cancelOrder(id));
+  if (changes) account.stageModifyOrder({ orderId, ...changes });
+  else account.stageCancelOrder({ orderId });
+  const { hash, rejected } = await push();
+  expect(rejected).toMatchObject([{ status: 'unknown' }]);
+  const outcomes = () => account.git.status().refused?.flatMap((commit) => commit.outcomes);
+  expect(outcomes()).toEqual(['unknown']);
+  if (price) okx.setPrice('SOL-USDT', price);
+  const isTold = hasArrived || price !== undefined;
+  for (let minutes = isTold ? 1 : 7; minutes > 0; minutes -= 1) {
+    await clock.advance(60_000);
+    await account.orderSync.sync();
+  }
+  expect([outcomes(), account.git.log({ hash })[0]?.operations[0]?.change]).toEqual([
+    isTold ? undefined : ['refused'],
+    expect.stringContaining(`→ ${words}`),
+  ]);
+  expect(account.git.show(hash)?.results).not.toMatchObject([{ status: 'unknown' }]);
 });
 
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {

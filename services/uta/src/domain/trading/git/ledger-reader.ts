@@ -161,11 +161,12 @@ export class LedgerReader {
     return commitLog(commits, { ...options, orders: this.history.ledgerOrders });
   }
 
-  /** The commit of this hash, or the one that an order of this name was sent in. It warns of what is still so. */
+  /** The commit of this hash, or the one that an order of this name was sent in. It warns of what is still so, and tells answers that came late. */
   show(hashOrClientOrderId: string): GitCommit<WireOrder> | null {
     const isNamed = (operation: Operation<WireOrder>) => 'clientOrderId' in operation && operation.clientOrderId === hashOrClientOrderId;
     const commit = this.history.commits.find(({ hash, operations }) => hash === hashOrClientOrderId || operations.some(isNamed));
-    return commit ? this.history.lostStops.withWarningsNow(commit) : null;
+    const results = commit?.results.map((result) => this.orders.answerTo(result));
+    return commit && results ? this.history.lostStops.withWarningsNow({ ...commit, results }) : null;
   }
 
   /** What is older is told no more. The owner may have been away for longer: then it's told until his next decision. */

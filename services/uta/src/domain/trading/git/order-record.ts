@@ -1,10 +1,11 @@
 // What the ledger knows of one order, and what that means.
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { Side } from '@corvask/uta-protocol/broker.ts';
+import type { OrderChanges, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
+import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import type { Decimal } from 'decimal.js';
+import { Decimal } from 'decimal.js';
 import type { CountedFills } from './fills.ts';
 
 /** What an order trades and on which terms: as it was placed or found, with what was changed since. */
@@ -20,6 +21,15 @@ export interface OrderOrigin {
   closedQuantity?: Decimal;
   /** It was found at the broker, and did not come from here. */
   isForeign: boolean;
+}
+
+export interface RefusedChange {
+  timestamp: string;
+  commit: GitCommit<WireOrder>;
+  operation: Extract<Operation<WireOrder>, { action: 'modifyOrder' | 'cancelOrder' }>;
+  /** The order as it was. */
+  terms: LedgerOrder | undefined;
+  error: string | undefined;
 }
 
 /** One order. Where a venue changes an order by placing a new one, that one has its own record, to which `replacedBy` leads. */
@@ -67,10 +77,19 @@ export interface OrderRecord {
   /** The commit that tells of it after all: the broker had turned it away, or ended it before it traded that much. */
   turnedUpIn?: GitCommit<WireOrder>;
   /** The commit with which a cancellation has gone out for it. */
-  cancelledBy?: GitCommit<WireOrder>;
+  cancelledBy?: GitCommit<WireOrder> | undefined;
+  /** Changes and cancellations whose answer was lost, until the broker tells more of the order. */
+  unansweredChanges?: (RefusedChange & { result: OperationResult })[] | undefined;
 }
 
 export const orderSide = (order: Partial<WireOrder>): Side => (order.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
+
+/** Whether an order is as a change was to make it. */
+export const showsChanges = (order: Partial<WireOrder>, changes: OrderChanges): boolean =>
+  Object.entries(changes).every(([name, value]) => {
+    const now = order[name as keyof OrderChanges];
+    return Decimal.isDecimal(value) ? decimalIfSet(now)?.eq(value) : now === value;
+  });
 
 /** The order that goes on in the place of this one, or this one itself. */
 export function newestOf(order: OrderRecord): OrderRecord {

@@ -3,8 +3,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { toHistoryContract } from './history-rows.ts';
-import type { RefusedChange } from './ledger-orders.ts';
-import { endingOf, newestOf, orderSide, statusOf, type OrderRecord } from './order-record.ts';
+import { endingOf, newestOf, orderSide, statusOf, type OrderRecord, type RefusedChange } from './order-record.ts';
 
 export const historyRow = (entry: OrderRecord | RefusedChange): OrderHistoryEntry =>
   'operation' in entry ? refusedRow(entry) : orderRow(entry);
