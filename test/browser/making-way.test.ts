@@ -53,5 +53,18 @@ browserTest('a purchase beside its stop goes out with one press, an agent’s an
   await dialog.getByText('Bought 2 AAPL').waitFor();
   await pictured(page, 'made-way-own');
   expect(stops()).toEqual(['13']);
+  await dialog.getByRole('button', { name: 'Done' }).click();
+
+  await system.post(`${wallet}/place-order`, { ...order, nerithId: `${id}|F`, stopLoss: { price: '9' }, takeProfit: { price: '19' } });
+  await page.reload();
+  await page.getByRole('button', { name: 'F', exact: true }).click();
+  await dialog.getByLabel('Quantity').fill('4');
+  await dialog.getByRole('button', { name: 'Check the order' }).click();
+  await dialog.getByText('The stop comes back right afterwards, for what is left').waitFor();
+  await pictured(page, 'sell-a-part-with-exits');
+  await dialog.getByRole('button', { name: 'Sell on paper' }).click();
+  await dialog.getByText('Sold 4 F').waitFor();
+  await pictured(page, 'sold-a-part-with-exits');
+  expect(stops()).toEqual(['13', '6']);
   expect(owner.problems).toEqual([]);
 });

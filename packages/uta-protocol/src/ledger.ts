@@ -19,7 +19,7 @@ export type Operation<O extends WireOrder = Order> =
   | { action: 'modifyOrder'; orderId: string; changes: OrderChanges }
   | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & ClientOrderReference)
   /**
-   * `filledQuantity`: what the order had filled when this was staged, as far as the broker told. `makesWay`: it stands in the way of the purchase
+   * `filledQuantity`: what the order had filled when this was staged, as far as the broker told. `makesWay`: it stands in the way of the trade
    * after it, and a stop comes back then.
    */
   | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal; makesWay?: true }

@@ -2,7 +2,7 @@
 import { truncate } from '@corvask/base/truncate.ts';
 import type { Decimal } from 'decimal.js';
 import type { BrokerOrder } from './account-readings.ts';
-import { decimalIfSet, waitsForTrigger } from './holding.ts';
+import { decimalIfSet, endingSide, waitsForTrigger } from './holding.ts';
 import type { WalletStatus } from './ledger.ts';
 import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
@@ -54,13 +54,27 @@ export const ordersMakingWayIn = ({ operations }: Weighed): BrokerOrder[] => [
 
 /** What becomes of the orders that make way for purchases. Nothing where none does. */
 export function makingWayWords(weighed: Weighed, formats: NumberFormats): string | undefined {
-  const orders = ordersMakingWayIn(weighed);
-  if (orders.length === 0) return undefined;
-  const [stops, others] = [true, false].map((isStop) => orders.filter(({ order }) => waitsForTrigger(order.orderType) === isStop));
   const all = weighed.operations.some(leavesPart) ? 'all whole shares' : 'all';
+  return returningWords(ordersMakingWayIn(weighed), `right after the purchase, for ${all} that you hold then`, formats);
+}
+
+/** The same of what is cancelled for the owner's sale of a part. */
+export function cancelledForPartWords(
+  { operation, position }: WeighedOperation,
+  cancelled: readonly BrokerOrder[],
+  formats: NumberFormats,
+): string | undefined {
+  if (operation.action !== 'closePosition' || operation.quantity === undefined || !position) return undefined;
+  const exits = cancelled.filter(({ order }) => order.action === endingSide(position));
+  return returningWords(exits, 'right afterwards, for what is left', formats);
+}
+
+function returningWords(orders: readonly BrokerOrder[], when: string, formats: NumberFormats): string | undefined {
+  const [stops, others] = [true, false].map((isStop) => orders.filter(({ order }) => waitsForTrigger(order.orderType) === isStop));
+  if (stops!.length === 0) return undefined;
   const isTrailing = stops!.some(({ order }) => order.orderType.startsWith('TRAIL'));
   return [
-    `${stops!.length === 1 ? 'The stop comes' : 'The stops come'} back right after the purchase, for ${all} that you hold then${isTrailing ? ', and follows the price anew from there' : ''}.`,
+    `${stops!.length === 1 ? 'The stop comes' : 'The stops come'} back ${when}${isTrailing ? ', and follows the price anew from there' : ''}.`,
     others!.length > 0 && `This ends with it, and does not come back: ${ordersSentence(others!, formats)}.`,
   ]
     .filter(Boolean)

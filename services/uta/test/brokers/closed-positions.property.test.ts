@@ -305,10 +305,10 @@ test.for(Object.keys(venues))(
 );
 
 test.for([
-  ['AAPL', '10', 'GTC', ['7'], undefined],
-  ['AAPL', '10.5', 'DAY', [], ['stopEnded']],
-  ['BTC/USD', '10.5', 'GTC', [], ['stopEnded']],
-] as const)('of 10.5 %s at Alpaca 3 are sold beside a stop for %s', async ([key, totalQuantity, tif, stops, told]) => {
+  ['AAPL', '10', 'GTC', '7'],
+  ['AAPL', '10.5', 'DAY', '7.5'],
+  ['BTC/USD', '10.5', 'GTC', '7.5'],
+] as const)('of 10.5 %s at Alpaca 3 are sold beside a stop for %s', async ([key, totalQuantity, tif, left]) => {
   await using opened = await venues['Alpaca']!();
   const { account, clock } = opened;
   const venue = { ...opened, nerithId: `alpaca|${key}` };
@@ -319,8 +319,8 @@ test.for([
   await pause(5000, clock);
   const { sell } = await readSale(venue, '3');
   expect(await sell()).toMatchObject({ ok: true, result: { rejected: [] } });
-  expect((await account.broker.getOpenOrders!())?.map((open) => open.order.totalQuantity.toFixed())).toEqual(stops);
-  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(told);
+  expect((await account.broker.getOpenOrders!())?.map((open) => open.order.totalQuantity.toFixed())).toEqual([left]);
+  expect(account.git.status().refused).toBeUndefined();
 });
 
 test('the stop and the profit that came with a perpetual at OKX stay for what is left once its owner has sold a part', async () => {

@@ -62,6 +62,10 @@ const trades: Record<string, Trade> = {
     ({ account, nerithId }, orderId) =>
       closeAtOnce(account, 'Part', { nerithId, qty: '4', cancelFirst: [], reduceFirst: [{ orderId, totalQuantity: '6' }] }, Infinity),
   ],
+  'The owner sells a part, and the stop comes back,': [
+    6,
+    ({ account, nerithId }, id) => closeAtOnce(account, 'Part', { nerithId, qty: '4', cancelFirst: [id] }, Infinity),
+  ],
   'The owner buys more, and the stop makes way,': [
     10,
     async ({ account, nerithId }, orderId) => {

@@ -84,7 +84,7 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     one.order.action !== trade.order.action &&
     isAtMarket(one.order);
   const isBesideWaiting = all.some((one) => isSame(one) && one.refusesOtherSide) && before.some(isRefusedBeside);
-  const hasWayMade = before.some((one) => one.action === 'cancelOrder' && one.makesWay);
+  const hasWayMade = trade.action === 'placeOrder' && before.some((one) => one.action === 'cancelOrder' && one.makesWay);
   const closedText = isBesideWaiting ? besideWaitingText : hasWayMade ? waitsWithoutStopText : undefined;
   // Coins trade at any time.
   if (closedText && contract.secType !== 'CRYPTO' && !(await broker.getMarketClock()).isOpen) return closedText;

@@ -454,7 +454,12 @@ export class UnifiedTradingAccount {
     // Some exchanges take one request after another: the position keeps its stops until all else is cancelled.
     const idsNow = (cancelFirst ?? []).map((orderId) => this.git.orders.newestId(orderId));
     const stopsLast = idsNow.toSorted((one, other) => Number(this.#isStop(one)) - Number(this.#isStop(other)));
-    const cancellations = stopsLast.map((orderId) => ({ action: 'cancelOrder' as const, orderId }));
+    // Where the broker doesn't make a stop smaller, it comes back for what the sale of a part leaves.
+    const cancellations = stopsLast.map((orderId) => ({
+      action: 'cancelOrder' as const,
+      orderId,
+      ...(trade.quantity && this.#isStop(orderId) && { makesWay: true as const }),
+    }));
     const reductions = reduceFirst.map((reduction) => this.#changeToSend(reduction));
     const asking = this.#assertFeasible(trade, [...reductions, ...cancellations], cancelFirst !== undefined).catch((error: unknown) => {
       this.operationReader.forget(); // he reads anew what is in the way

@@ -13,6 +13,7 @@ import { expect, test } from 'vitest';
 import { createUtaRequests } from '#src/services/connector/uta-approvals.ts';
 import { jsonFormOf } from '../../../src/domain/trading/git/commit-record.ts';
 import { openLedgerFile } from '../../../src/domain/trading/git/ledger-file.ts';
+import { closeAtOnce } from '../../../src/domain/trading/one-shot-order.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 import { openServed } from '../served-account-fixture.ts';
 
@@ -319,8 +320,29 @@ test('of a month’s purchases each has its stop back before the next one loses 
   expect(sent).toEqual(['buy 10 F', 'sell 20 F', 'buy 5 AAPL', 'sell 15 AAPL']);
 });
 
-test('who is killed before the stop is back tells its owner at the next start', async () => {
-  await using opened = await openWith({}, stop);
+/** Sells four of ten shares that were bought with exits, which Alpaca makes no smaller. */
+async function sellPart({ account, broker }: Opened) {
+  const cancelFirst = (await broker.getOpenOrders!())?.map(({ orderId }) => orderId) ?? [];
+  return closeAtOnce(account, 'A part', { nerithId: order.nerithId, qty: '4', cancelFirst }, Infinity);
+}
+
+test.for<[string, held: string, waiting: string[], happen?: (opened: Opened) => unknown]>([
+  ['is filled', '6', ['SELL 6 STP']],
+  ['waits for the market to open', '10', ['SELL 4 MKT', 'SELL 6 STP'], ({ alpaca }) => alpaca.setMarketOpen(false)],
+  ['is refused', '10', ['SELL 10 STP'], ({ alpaca }) => alpaca.fail({ request: /POST orders$/, act: { text: '{}', status: 403 } })],
+  ['is listed seven seconds late', '6', ['SELL 6 STP'], listLate],
+])('the sale of a part that %s leaves the rest with its stop', async ([, held, left, happen]) => {
+  await using opened = await openWith(exits);
+  happen?.(opened);
+  await sellPart(opened);
+  expect([opened.alpaca.positions.get('AAPL')?.qty.toFixed(), (await opened.waiting()).toSorted()]).toEqual([held, left]);
+});
+
+test.for([
+  ['purchase', [{}, stop], (opened: Opened) => opened.buy()],
+  ['sale of a part', [exits], sellPart],
+] as const)('who is killed after the %s, before the stop is back, tells its owner at the next start', async ([, beside, trade]) => {
+  await using opened = await openWith(...beside);
   await using copy = await tempHome();
   const { broker, home } = opened;
   const place = broker.placeOrder.bind(broker);
@@ -329,7 +351,7 @@ test('who is killed before the stop is back tells its owner at the next start', 
     await cp(home.root, copy.root, { recursive: true });
     return { success: false, error: 'killed' };
   };
-  await opened.buy();
+  await trade(opened);
   const account = await opened.open(opened.connectAgain(), copy.root);
   await account.orderSync.sync();
   expect(account.git.status().refused?.[0]?.outcomes).toEqual(['stopEnded', 'unknown']);

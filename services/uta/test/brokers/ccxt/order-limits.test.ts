@@ -60,7 +60,8 @@ test.for([...exchangeRows.filter(({ stop }) => stop !== undefined), { ...bitstam
     await account.orderSync.sync(); // the limit has seen the stop: else its record would be made while a part is sold
     const cancelFirst = (await account.broker.getOpenOrders!(account.identity.resolve(nerithId)))!.map(({ orderId }) => orderId);
     const sold = await closeAtOnce(account, 'A part', { nerithId, qty: '1', cancelFirst }, Date.now() + 1e12);
-    expect(sold).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'filled' }], rejected: [] } });
+    const submitted = expect.arrayContaining(['cancelled', 'filled'].map((status) => expect.objectContaining({ status })));
+    expect(sold).toMatchObject({ result: { submitted, rejected: [] } });
     await account.close();
   },
 );

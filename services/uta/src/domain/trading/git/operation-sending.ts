@@ -150,7 +150,7 @@ class CommitSending {
   async #endPurchase(step: CommitStep): Promise<void> {
     const { operation, replaces, result } = step;
     if (!('contract' in operation) || !replaces.some(makesWay) || !result || !isAccepted(result)) return;
-    if (result.status === 'submitted') {
+    if (result.status === 'submitted' && operation.action === 'placeOrder') {
       step.result = await this.#resultOnceEnded(result);
       this.#config.journal?.noteResult(this.#approved.hash, step.index, step.result);
     }
