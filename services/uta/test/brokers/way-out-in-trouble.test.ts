@@ -141,7 +141,7 @@ test.for(Object.keys(venues) as (keyof typeof venues)[])('he is out also when %s
   expect(await sell(venue, position)).toMatchObject({ result: { rejected: [] } });
 });
 
-test('he moves his stop within seconds also while OKX tells no price', async () => {
+test('he moves his stop, and places one, within seconds also while OKX tells no price; none that opens a position', async () => {
   const venue: Venue = await venues.OKX();
   await using _ = venue;
   const { account, clock } = venue;
@@ -151,6 +151,16 @@ test('he moves his stop within seconds also while OKX tells no price', async () 
   const change = { orderId: position.cancelFirst[0]!, auxPrice: '0.5' };
   expect(await account.changeAtOnce(change, 'Closer', clock.now() + 60_000)).toMatchObject({ rejected: [] });
   expect(clock.elapsed() - since).toBeLessThan(10_000);
+  await account.cancelAtOnce({ orderId: position.cancelFirst[0] }, 'Anew');
+  const stop = { nerithId: position.nerithId, totalQuantity: '1', orderType: 'STP', tif: 'GTC' };
+  account.stagePlaceOrder({ ...stop, action: 'SELL', auxPrice: '0.6' });
+  account.stagePlaceOrder({ ...stop, action: 'BUY', auxPrice: '900' });
+  const warningText = expect.stringMatching(/tells no price now/);
+  expect(await account.push(account.commit('Anew').hash)).toMatchObject({
+    submitted: [{ orderState: { warningText } }],
+    rejected: [{ error: warningText }],
+  });
+  expect(clock.elapsed() - since).toBeLessThan(30_000);
 });
 
 test.for(['hang', 503] as const)(

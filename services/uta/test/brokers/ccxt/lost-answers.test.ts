@@ -219,8 +219,8 @@ test.for(['sleeps', 'is off'] as const)('it is found after a weekend in which th
 test.for(['drop', 503] as const)('a question that goes on failing with %s before an order leaves no doubt about the order', async (act) => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;
-  okx.fail({ request: /ticker/, act, times: 9 });
-  account.stagePlaceOrder(stop);
+  okx.fail({ request: /balance/, act, times: 9 });
+  account.stagePlaceOrder({ ...stop, action: 'SELL', auxPrice: '80' });
   expect((await push()).rejected[0]?.error).toBe('Nothing was sent: OKX did not answer a question before it');
   expect(okx.algos).toEqual([]);
 });
