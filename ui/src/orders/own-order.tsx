@@ -131,7 +131,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
             label={`Cancel ${cancellable.length === 1 ? 'that order' : 'those orders'} first`}
           />
         )}
-        {cancelsFirst && returning && <p class="quiet">{returning}</p>}
+        {cancelsFirst && guards.length === 0 && returning && <p class="quiet">{returning}</p>}
         {makingWay.offer}
         <Problem error={error} />
         {trouble !== undefined && <p class="quiet">{trouble}</p>}

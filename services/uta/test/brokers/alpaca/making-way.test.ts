@@ -331,11 +331,22 @@ test.for<[string, held: string, waiting: string[], happen?: (opened: Opened) => 
   ['waits for the market to open', '10', ['SELL 4 MKT', 'SELL 6 STP'], ({ alpaca }) => alpaca.setMarketOpen(false)],
   ['is refused', '10', ['SELL 10 STP'], ({ alpaca }) => alpaca.fail({ request: /POST orders$/, act: { text: '{}', status: 403 } })],
   ['is listed seven seconds late', '6', ['SELL 6 STP'], listLate],
+  ['is filled in part', '9', ['SELL 4 MKT', 'SELL 6 STP'], (opened) => closeOnceCancelled(opened, (id) => opened.alpaca.fill(id, 1))],
 ])('the sale of a part that %s leaves the rest with its stop', async ([, held, left, happen]) => {
   await using opened = await openWith(exits);
   happen?.(opened);
   await sellPart(opened);
   expect([opened.alpaca.positions.get('AAPL')?.qty.toFixed(), (await opened.waiting()).toSorted()]).toEqual([held, left]);
+});
+
+test('of two stops, one that is made smaller for the sale of a part guards the rest alone', async () => {
+  const half = { ...stop, totalQuantity: '5' };
+  await using opened = await openWith({}, half, { ...half, auxPrice: '70' });
+  const [first = '', second = ''] = (await opened.broker.getOpenOrders!())?.map(({ orderId }) => orderId) ?? [];
+  const reduceFirst = [{ orderId: first, totalQuantity: '3' }];
+  const sale = { nerithId: order.nerithId, qty: '7', cancelFirst: [second], reduceFirst };
+  expect(await closeAtOnce(opened.account, 'A part', sale, Infinity)).toMatchObject({ ok: true, result: { rejected: [] } });
+  expect(await opened.waiting()).toEqual(['SELL 3 STP']);
 });
 
 test.for([
