@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { pause, systemClock, type Clock } from '@corvask/base/clock.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import { isSetDecimal } from '@corvask/ibkr/unset.ts';
+import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { triedExchanges } from '@corvask/uta-protocol/exchange-names.ts';
@@ -219,6 +219,16 @@ test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also b
   expect(await broker.findSentOrder!('an-id', contract, copyOrder(stop))).toEqual([orderId]);
   expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
   expect(await broker.getOpenOrders!()).toEqual([]);
+});
+
+test('a stop that Bybit’s app has set for a whole position names no quantity, and can be moved', async () => {
+  const { broker, book, contract } = await open({ exchange: 'bybit', answers: bybitAnswers(), key: 'SOL/USDT:USDT' });
+  const words = { stopOrderType: 'StopLoss', tpslMode: 'Full', reduceOnly: true, leavesQty: '0' };
+  book.place({ side: 'sell', quantity: '0', market: 'linear', triggerPrice: '80', words });
+  const [exit = expect.unreachable()] = (await broker.getOpenOrders!(contract)) ?? [];
+  expect(exit).toMatchObject({ order: { totalQuantity: UNSET_DECIMAL, auxPrice: new Decimal(80) }, endsWithPosition: true });
+  expect(await broker.modifyOrder(exit.orderId, { auxPrice: new Decimal(85) })).toMatchObject({ success: true });
+  expect(book.orders).toMatchObject([{ triggerPrice: '85', quantity: '0' }]);
 });
 
 test('coins that were bought with a stop at Bybit, which holds them, can be sold', async () => {

@@ -131,7 +131,8 @@ export function openOrderOf(
   const price = firstPrice?.gt(0) ? (decimalOf(order.price) ?? firstPrice) : firstPrice; // it may have been changed since it was set off
   const isLimit = terms.trail === undefined && first.type !== 'market' && price?.gt(0) === true;
   const filled = coins(order.filled);
-  const amount = terms.isQuantityMoney ? filled : coins(order.amount ?? terms.amount);
+  const quantity = coins(order.amount ?? terms.amount);
+  const amount = terms.isQuantityMoney ? filled : quantity?.isZero() ? undefined : quantity; // 0: it ends whatever is held then
   const hasTrigger = (trigger ?? takeProfit) !== undefined;
   const waits = trigger === undefined ? (isLimit ? 'LIT' : 'MIT') : isLimit ? 'STP LMT' : 'STP';
   const status = statusOf(order, amount, filled);

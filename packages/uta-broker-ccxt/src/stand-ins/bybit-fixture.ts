@@ -1,3 +1,4 @@
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { bybitAnswer } from '../exchange-answers-fixture.ts';
 import { coinFeeOf, hasFill, exchangeTime, worthOf, sideOf, fieldsOf, type BookOrder, type ExchangeBook } from './exchange-book-fixture.ts';
@@ -76,7 +77,7 @@ export const bybitAnswers =
           });
         }
         case '/v5/order/amend':
-          Object.assign(book.find(orderId) ?? {}, { price, quantity: qty });
+          Object.assign(book.find(orderId) ?? {}, filledMembers({ price, quantity: qty, triggerPrice }));
           return success({ orderId });
         case '/v5/order/cancel': {
           const order = book.find(orderId);
