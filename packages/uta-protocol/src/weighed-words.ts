@@ -9,7 +9,8 @@ import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { capitalize, quoted } from './one-line.ts';
 import type { OrderTotal } from './order-sums.ts';
 import { ordersSentence, shortOperationName } from './order-words.ts';
-import type { Weighed, WeighedOperation } from './weigh.ts';
+import type { Weighed } from './weigh.ts';
+import type { WeighedOperation } from './weighed-operation.ts';
 
 /** What could not be read, and what that may lead to. */
 export function failedReadingWords({ operations, failedReadings }: Weighed): string | undefined {
