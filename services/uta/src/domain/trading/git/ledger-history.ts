@@ -1,6 +1,6 @@
 import { turn } from '@corvask/base/turns.ts';
 import { endingSide, isAtMarket, positionOf, signedSize, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
-import type { GitCommit, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, OperationResult, RefusedOutcome, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
 import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
@@ -9,7 +9,7 @@ import { isDecision } from './observation-commits.ts';
 import { endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
 
 /** The broker did not take it, or may not have. */
-export const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
+const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
 
 /** Whether an order at the market was for more than was held when it was sent: its card has told that. */
 function wasToTurn({ terms, commit, origin }: OrderRecord): boolean {
@@ -44,26 +44,42 @@ export class LedgerHistory {
   }
 
   /**
-   * Whether the commit tells of an order of this account that the broker has ended before it was filled. Exits end with their order or
-   * their position, and `lostStops` tells of stops.
+   * What a result of the commit tells that has gone otherwise than the owner wanted, unless that is settled by now. An order that was taken first
+   * and refused later is told by the commit that heard of it.
    */
-  tellsExpiry(commit: GitCommit<WireOrder>, index: number): boolean {
+  refusedOutcome(commit: GitCommit<WireOrder>, index: number): RefusedOutcome | undefined {
+    const operation = commit.operations[index] ?? commit.operations[0];
+    const result = commit.results[index];
+    if (!operation || !result) return undefined;
+    if (commit.unsent === 'dropped') return 'dropped';
+    const lostStop = this.lostStops.toldBy(commit, index);
+    if (lostStop) return lostStop;
     const order = this.ledgerOrders.orderNamedBy(commit, index);
-    const { terms, entry, origin } = order ?? {};
+    if (order?.endedIn === commit && this.#wasEndedUnfilled(order, commit)) {
+      const { isExpired, isMissed } = endingOf(order);
+      return order.terms && !isAtMarket(order.terms.order) && (isExpired || isMissed) ? 'expired' : 'ended';
+    }
+    if (order && this.#turnovers.get(order) === commit) return 'turnedOver';
+    if (order?.turnedUpIn === commit) return 'turnedUp';
+    const newest = this.ledgerOrders.outcomeOf(operation, result);
+    if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
+    return newest.status === 'unknown' ? 'unknown' : 'refused';
+  }
+
+  /**
+   * Whether the broker has ended an order of this account before it was filled. Exits end with their order or their position, and `lostStops`
+   * tells of stops.
+   */
+  #wasEndedUnfilled(order: OrderRecord, { stateAfter }: GitCommit<WireOrder>): boolean {
+    const { terms, entry, origin } = order;
     const hasEnded = (other: OrderRecord) => newestOf(other) !== order && statusOf(newestOf(other)) !== 'submitted';
-    const isForEntry = order !== undefined && this.ledgerOrders.isForEntry(order);
+    const isForEntry = this.ledgerOrders.isForEntry(order);
     const hasEndedWithOthers = entry && !isForEntry && (statusOf(newestOf(entry)) !== 'filled' || entry.exits?.some(hasEnded));
-    if (order?.endedIn !== commit || !origin || origin.isForeign || hasEndedWithOthers) return false;
-    const position = positionOf(commit.stateAfter.positions, origin.contract);
+    if (!origin || origin.isForeign || hasEndedWithOthers) return false;
+    const position = positionOf(stateAfter.positions, origin.contract);
     const isForPosition = position && endingSide(position) === origin.side;
     const isMissed = isForEntry || (isForPosition ? !terms || !isStop(terms.order) : !order.isExit);
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
-  }
-
-  /** Whether the commit tells that an order which was to end a position has opened one in the other direction, which is still held. */
-  tellsTurnover(commit: GitCommit<WireOrder>, index: number): boolean {
-    const order = this.ledgerOrders.orderNamedBy(commit, index);
-    return order !== undefined && this.#turnovers.get(order) === commit;
   }
 
   #noteTurnovers(commit: GitCommit<WireOrder>): void {
@@ -80,10 +96,6 @@ export class LedgerHistory {
     }
   }
 
-  /** Whether the commit tells of an order that its owner believes to be refused. */
-  tellsTurnUp = (commit: GitCommit<WireOrder>, index: number): boolean =>
-    this.ledgerOrders.orderNamedBy(commit, index)?.turnedUpIn === commit;
-
   addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
@@ -92,12 +104,7 @@ export class LedgerHistory {
     this.#noteTurnovers(commit);
     if (commit.changedElsewhere) this.changesElsewhere.push(commit);
     const isRefusal = (result: OperationResult, index: number) =>
-      isRefusedOrUnknown(result) ||
-      this.lostStops.toldBy(commit, index) !== undefined ||
-      this.lostStops.lossIn(commit, index) !== undefined ||
-      this.tellsExpiry(commit, index) ||
-      this.tellsTurnover(commit, index) ||
-      this.tellsTurnUp(commit, index);
+      isRefusedOrUnknown(result) || this.lostStops.lossIn(commit, index) !== undefined || this.refusedOutcome(commit, index) !== undefined;
     if (commit.results.some(isRefusal)) this.commitsWithRefusals.push(commit);
     if (!commit.unsent && isDecision(commit)) this.lastApproved = commit;
   }

@@ -12,7 +12,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { isAtMarket, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { signedSize } from '@corvask/uta-protocol/holding.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { neutralFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { obligationWords } from '@corvask/uta-protocol/order-warnings.ts';
@@ -21,12 +21,12 @@ import { withNumbersOf } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
-import { isRefusedOrUnknown, type LedgerHistory } from './ledger-history.ts';
+import type { LedgerHistory } from './ledger-history.ts';
 import type { LostStops } from './lost-stops.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
-import { endingOf, isUnpriced } from './order-record.ts';
+import { isUnpriced } from './order-record.ts';
 import type { PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
@@ -188,7 +188,7 @@ export class LedgerReader {
       if (commit === undefined || commit.timestamp < since) break;
       const isNews = !isDecision(commit);
       if (!isNews && counts.refused > maxRefusedCommits) continue; // an agent may have tried the same all day
-      const outcomes = commit.results.map((_, place) => this.#refusedOutcome(commit, place));
+      const outcomes = commit.results.map((_, place) => this.history.refusedOutcome(commit, place));
       if (outcomes.every((outcome) => outcome === undefined)) continue; // most are dealt with by now, and words take their time
       // Of each as many: the end of a stop must not be lost among bids whose day is over.
       const kind = isNews ? (outcomes.every((outcome = 'expired') => outcome === 'expired') ? 'expired' : 'news') : 'refused';
@@ -269,25 +269,6 @@ export class LedgerReader {
           ]
         : [];
     });
-  }
-
-  #refusedOutcome(commit: GitCommit<WireOrder>, index: number): RefusedOutcome | undefined {
-    const operation = commit.operations[index] ?? commit.operations[0];
-    const result = commit.results[index];
-    if (!operation || !result) return undefined;
-    if (commit.unsent === 'dropped') return 'dropped';
-    const lostStop = this.history.lostStops.toldBy(commit, index);
-    if (lostStop) return lostStop;
-    if (this.history.tellsExpiry(commit, index)) {
-      const order = this.history.ledgerOrders.orderNamedBy(commit, index);
-      const { isExpired, isMissed } = order ? endingOf(order) : {};
-      return order?.terms && !isAtMarket(order.terms.order) && (isExpired || isMissed) ? 'expired' : 'ended';
-    }
-    if (this.history.tellsTurnover(commit, index)) return 'turnedOver';
-    if (this.history.tellsTurnUp(commit, index)) return 'turnedUp';
-    const newest = this.orders.outcomeOf(operation, result);
-    if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
-    return newest.status === 'unknown' ? 'unknown' : 'refused';
   }
 
   /** An order that ended since then may have a fill that the ledger doesn't count yet, though the holding shows it. */
