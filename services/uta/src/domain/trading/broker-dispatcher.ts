@@ -28,8 +28,6 @@ export interface BrokerDispatcherOptions {
   holdings: Holdings;
   /** Gives an order that an engine has read its identity in the account. */
   stampOrder?: (order: OpenOrder) => OpenOrder;
-  /** Whether the ledger knows an order as one that came with another, to end its position. */
-  isExit: (orderId: string) => boolean;
   /** Whether the ledger knows orders for the instrument that waited when the push began. */
   mayHaveOrders: (contract: Contract) => boolean;
   /** Hears of orders that are cancelled for sure. */
@@ -87,10 +85,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     if (!orderState || !contract) return outcome;
     /** Undefined where the broker doesn't tell in time which orders wait. */
     const outlivingText =
-      order &&
-      (await readInTime(
-        outlivingWarning({ ...options, operations }, contract, { ...order, legs: answer.legs }).then((warning) => warning ?? ''),
-      ));
+      order && (await readInTime(outlivingWarning({ ...options, operations }, contract, order).then((warning) => warning ?? '')));
     const isClosedAmongOrders = operation.action === 'closePosition' && options.mayHaveOrders(contract);
     const warnings = [
       orderState.warningText,

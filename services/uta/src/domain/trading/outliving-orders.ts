@@ -1,13 +1,13 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { IBroker, OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import {
   cannotOpenPosition,
   decimalIfSet,
   exitsToReduce,
   hasExits,
-  holdingKey,
   isWorking,
   mayBe,
+  ordersAdding,
   ordersOutliving,
   oversizedExits,
   positionOf,
@@ -21,7 +21,6 @@ import { ordersLeftAfter } from './trade-obstacles.ts';
 
 export interface OutlivingContext {
   broker: IBroker;
-  isExit: (orderId: string) => boolean;
   holdings: Pick<Holdings, 'sizeOf'>;
   /** The others of the same commit. */
   operations: readonly Operation[];
@@ -29,13 +28,13 @@ export interface OutlivingContext {
 
 /**
  * What to tell of the other orders that go on once this one has ended their position, or a part of it, and of those that would end the
- * position that this one opens, although their exits are for one of their own. It may still wait itself. `legs` are its own exits. What
- * the same commit cancels or makes smaller counts so already, whether it does that next or the broker still lists it as it was.
+ * position that this one opens, although their exits are for one of their own. It may still wait itself. What the same commit cancels or
+ * makes smaller counts so already, whether it does that next or the broker still lists it as it was.
  */
 export async function outlivingWarning(
-  { broker, isExit, holdings, operations }: OutlivingContext,
+  { broker, holdings, operations }: OutlivingContext,
   contract: Contract,
-  { legs = [], ...sent }: OpenOrder & { legs?: OrderLeg[] | undefined },
+  sent: OpenOrder,
 ): Promise<string | undefined> {
   const { action, filledQuantity, ocaGroup } = sent.order;
   const filled = decimalIfSet(filledQuantity) ?? new Decimal(0);
@@ -51,14 +50,7 @@ export async function outlivingWarning(
   const hasEnded = toCome.isZero(); // while a profit waits, the stop beside it is as it should be
   const outliving = (rest: Decimal) =>
     ordersOutliving(others, { contract, action, rest }).filter((one) => hasEnded || !cannotOpenPosition(one));
-  const entering = others.filter(
-    (open) =>
-      open.order.action !== action &&
-      holdingKey(open.contract) === holdingKey(contract) &&
-      !legs.some(({ orderId }) => orderId === open.orderId) &&
-      !isExit(open.orderId) &&
-      hasExits(others, open),
-  );
+  const entering = ordersAdding(others, { contract, action }).filter((open) => hasExits(others, open));
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
   await broker.getPositions(); // `holdings` hears them

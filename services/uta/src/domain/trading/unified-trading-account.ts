@@ -168,7 +168,6 @@ export class UnifiedTradingAccount {
       readPositions,
       holdings,
       stampOrder: (order) => this.identity.stampRecord(order),
-      isExit: (orderId) => this.git.orders.find(orderId)?.entry !== undefined,
       mayHaveOrders: ({ nerithId }) =>
         [...this.git.getPendingOrderIds(), ...this.reader.ordersElsewhere.map(({ contract }) => contract)].some(
           (order) => order.nerithId === nerithId,

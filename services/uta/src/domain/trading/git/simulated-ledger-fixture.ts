@@ -44,7 +44,6 @@ export function simulatedLedger(
       clock: systemClock,
       readPositions: () => broker.getPositions(),
       assertMaySend: () => undefined,
-      isExit: () => false,
       holdings: new Holdings(systemClock),
       mayHaveOrders: () => false,
     }),
