@@ -1,5 +1,5 @@
 import { turn } from '@corvask/base/turns.ts';
-import { endingSide, isAtMarket, positionOf, signedSize, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
+import { endingSide, isAtMarket, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, OperationResult, RefusedOutcome, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
 import { isStop, LostStops } from './lost-stops.ts';
@@ -10,13 +10,6 @@ import { endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from
 
 /** The broker did not take it, or may not have. */
 const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
-
-/** Whether an order at the market was for more than was held when it was sent: its card has told that. */
-function wasToTurn({ terms, commit, origin }: OrderRecord): boolean {
-  if (!terms || !commit || origin?.isClose || !isAtMarket(terms.order)) return false;
-  const held = signedSize(positionOf(commit.stateAfter.positions, terms.contract));
-  return unfilledQuantity(terms.order).gt(origin?.side === 'SELL' ? held : held.neg());
-}
 
 /** The commits of a ledger and all that they tell. A new one costs the same, however many came before it. */
 export class LedgerHistory {
@@ -86,7 +79,7 @@ export class LedgerHistory {
     for (const index of commit.results.keys()) {
       const order = this.ledgerOrders.orderNamedBy(commit, index);
       if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || statusOf(order) !== 'filled') continue;
-      if (order.isExit && !order.onlyReduces && order.origin?.isForeign === false && !wasToTurn(order)) this.#turnovers.set(order, commit);
+      if (order.isExit && !order.onlyReduces && order.origin?.isForeign === false) this.#turnovers.set(order, commit);
     }
     if (this.#turnovers.size === 0) return;
     const { positions } = lastKnownState(this.commits);
