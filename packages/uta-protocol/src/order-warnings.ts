@@ -36,6 +36,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   passesOnceFilled: boolean;
   /** What the order that is to be replaced has filled since this was staged. */
   filledMeanwhile: Decimal | undefined;
+  /** What the order has filled that is cancelled, and what nothing ends then: its exits are cancelled with it. */
+  filledWithoutExits: Decimal | undefined;
   quote: JsonForm<Quote> | undefined;
   obligations: readonly NewObligation[];
   /** What becomes of it while the exchanges are closed. */
@@ -65,6 +67,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     exitsMadeTooLarge,
     resultingOrder,
     filledMeanwhile,
+    filledWithoutExits,
     quote,
     quantityStep,
     obligations,
@@ -83,6 +86,8 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     operation.action === 'closePosition' && position === null && 'You hold none any more: there is nothing left to close.',
     filledMeanwhile &&
       `This will not be sent: the order that is to be replaced has filled ${formats.number(filledMeanwhile.toFixed())} meanwhile.`,
+    filledWithoutExits &&
+      `It has filled ${formats.number(filledWithoutExits.toFixed())} so far, and its exits end with it. Place a stop for that then.`,
     filledPart && operation.action === 'modifyOrder' && operation.changes.totalQuantity && `This will not be sent: ${filledPart}`,
     resultingOrder && !filledPart && priceWarning(resultingOrder, quote ? pricesNow(quote, now) : []),
     farLimitWarning(warned, formats),

@@ -102,6 +102,7 @@ const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
 const perpetual = instrument('SOL', { secType: 'CRYPTO_PERP', currency: 'USDT' });
 const perpetualStop = waitingOrder('stop', 'SELL', 5, stop(90), { contract: perpetual });
 const perpetualBid = waitingOrder('bid', 'BUY', 5, limit(95), { contract: perpetual });
+const partFilledBid = waitingOrder('bid', 'BUY', 10, { ...limit(99), filledQuantity: '4' }, { tpsl: { stopLoss: { price: '80' } } });
 const coinStop = waitingOrder('stop', 'SELL', 2, stop(80), { contract: coin, keepsNothing: true });
 const coinInEuros = instrument('SOL', { secType: 'CRYPTO', currency: 'EUR' });
 const inEuros = { rates: [['EUR', 1.25]] as [string, number][], worth: { totalCashValue: '0' } };
@@ -485,6 +486,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [{ action: 'cancelOrder', orderId: 'bid' }, placing('BUY', 5, limit(94), perpetual)],
     { orders: [perpetualBid, perpetualStop] },
     /goes on/,
+    'missing',
+  ],
+  [
+    'the rest of a purchase that has filled a part and has exits',
+    [{ action: 'cancelOrder', orderId: 'bid' }],
+    { held: [holding(4)], orders: [partFilledBid] },
+    'It has filled 4 so far, and its exits end with it. Place a stop for that then.',
+  ],
+  [
+    'the same where a stop for the part waits',
+    [{ action: 'cancelOrder', orderId: 'bid' }],
+    { held: [holding(4)], orders: [partFilledBid, waitingOrder('stop', 'SELL', 4, stop(80))] },
+    /its exits end/,
     'missing',
   ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],

@@ -23,6 +23,7 @@ import {
   endingSide,
   exitsFromBefore,
   exitsToReduce,
+  filledPartEndedByExits,
   holdingKey,
   ordersAdding,
   ordersInTheWayOfClose,
@@ -173,6 +174,7 @@ export class Weighing {
       ...this.#ordersConcerned(weighed, after),
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
+      filledWithoutExits: order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order) : undefined,
       quote,
       quantityStep,
       obligations,
@@ -260,6 +262,17 @@ export class Weighing {
       ).map(({ order }) => order);
     const before = new Set(tooLargeIn(this.#situation).map(({ orderId }) => orderId));
     return tooLargeIn(after).filter((one) => !before.has(one.orderId) && !this.#isSizedNext(one));
+  }
+
+  /** What an order has filled, where its exits end with it once it is cancelled and no other order is there to end that. */
+  #filledWithoutExits(order: BrokerOrder): Decimal | undefined {
+    const { orders = [] } = this.#situation;
+    const filled = filledPartEndedByExits(orders, order);
+    const placedNext = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' ? one : []));
+    const others = [...orders.filter(({ attachedTo }) => attachedTo !== order.orderId), ...placedNext];
+    const isEnding = (one: (typeof others)[number]) =>
+      holdingKey(one.contract) === holdingKey(order.contract) && one.order.action !== order.order.action;
+    return filled.gt(0) && !others.some(isEnding) ? filled : undefined;
   }
 
   /** Whether the same commit cancels an order next, or changes how much it is for. */
