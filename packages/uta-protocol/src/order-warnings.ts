@@ -75,8 +75,8 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
   } = warned;
   const loss =
     resultingOrder?.tpsl?.stopLoss && !isPaper
-      ? 'you lose up to your stop loss, and more if the price jumps past that.'
-      : 'you lose, without any limit.';
+      ? 'it loses up to its stop loss, and more if the price jumps past that.'
+      : 'it loses, without any limit.';
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
   const closesAll = operation.action === 'closePosition' && operation.quantity === undefined;
   return [

@@ -218,7 +218,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a perpetual that he sells short with a stop loss',
     [placing('SELL', 3, {}, perpetual, { tpsl: { stopLoss: { price: '110' } } })],
     {},
-    /if the price rises, you lose up to your stop loss, and more if/,
+    /if the price rises, it loses up to its stop loss, and more if/,
   ],
   [
     'the stop and the profit of a perpetual that go out with its purchase',
