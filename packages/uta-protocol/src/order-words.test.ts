@@ -164,6 +164,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { position: { side: 'short', quantity: '3' } },
   ],
   [placing({ totalQuantity: '3' }), expect.stringMatching(/valid today$/), { position: { side: 'short', quantity: '3' } }],
+  [
+    placing({ action: 'SELL', totalQuantity: '20' }, coin),
+    expect.stringMatching(/valid today, held 19.99 now, so it may be refused$/),
+    { position: { side: 'long', quantity: '19.99' } },
+  ],
   [placing({ totalQuantity: '5' }), expect.stringMatching(/valid today$/), { position: { side: 'long', quantity: '3' } }],
   [placing({ totalQuantity: '5' }, call), expect.stringMatching(/valid today$/), { position: { side: 'short', quantity: '3' } }],
   [

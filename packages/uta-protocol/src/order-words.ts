@@ -220,13 +220,13 @@ export const mayOpenShort = ({ secType }: { secType: string }): boolean => secTy
 
 /**
  * What an order opens that is for more than it can end. A purchase tells that to whoever is short alone, and never of options: bought, they oblige to
- * nothing.
+ * nothing. Coins that aren't held nobody sells, unless the exchange lends them.
  */
 function turnTerm(
   { contract, order, onlyReduces }: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces'>,
   { position, openOrders = [], formats = plainFormats }: WordsContext,
 ): OperationWords['terms'][number] | undefined {
-  if (position === undefined || !mayOpenShort(contract) || onlyReduces) return undefined;
+  if (position === undefined || contract.secType === 'CASH' || onlyReduces) return undefined;
   const isSale = order.action === 'SELL';
   const isOption = ['OPT', 'FOP'].includes(contract.secType);
   const toEnd = signedSize(position).mul(isSale ? 1 : -1); // below zero where it adds to the position
@@ -236,6 +236,7 @@ function turnTerm(
     return undefined;
   }
   const size = formats.number(toEnd.abs().toFixed());
+  if (!mayOpenShort(contract)) return isSale && !order.parentId ? { name: 'held', text: `${size} now, so it may be refused` } : undefined;
   if (!isSale) return { name: 'short', text: `${size} now: buying more opens a long position` };
   return {
     ...(toEnd.lt(0)
