@@ -62,8 +62,10 @@ export const okx: ExchangeFamily = {
     const stopLimit = positivePrice(slOrdPx) ?? positivePrice(attached?.slOrdPx);
     const [ratio, spread] = [nonEmptyText(callbackRatio), nonEmptyText(callbackSpread)];
     const trail = ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : undefined;
-    // It doesn't tell whether a stop is tied to its position, as those are that were placed alone from here: they have an id of ours.
-    const mayStay = /conditional|oco/.test(String(ordType)) && !/^[\da-f]{32}$/.test(String(algoClOrdId));
+    // It doesn't tell whether a stop is tied to its position, as those are that were placed alone from here: they have an id of ours. One
+    // that trails the price never is, though it may only reduce that (only remembered).
+    const mayStay =
+      ordType === 'move_order_stop' || (/conditional|oco/.test(String(ordType)) && !/^[\da-f]{32}$/.test(String(algoClOrdId)));
     const isForWhole = Number(closeFraction) === 1; // it names no quantity, and sells whatever is there
     return { stopLimit, trail, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
   },
