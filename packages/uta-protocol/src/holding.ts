@@ -396,6 +396,17 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
   return unfilledSumOfGroups([...ending, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
+/** The limit orders that only reduce a position, if a new one makes them too much together: their exchange makes some smaller, or cancels them. */
+export function ordersToShrink<O extends AnyOpenOrder>(
+  orders: readonly O[],
+  { contract, order }: AnyOpenOrder,
+  position: ClosedPosition | null | undefined,
+): O[] {
+  if (!position || order.action !== endingSide(position) || order.orderType !== 'LMT') return [];
+  const others = ordersReducing(orders, { contract, action: order.action }).filter((one) => !isStop(one));
+  return unfilledSumOfGroups([...others, { order }]).gt(decimalOrZero(position.quantity)) ? others : [];
+}
+
 /** Whether an order of this type waits for a price before it is in the market. */
 export const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL|MIT|LIT)/.test(orderType);
 

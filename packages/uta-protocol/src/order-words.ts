@@ -14,6 +14,7 @@ import {
   waitsForTrigger,
   holdingKey,
   isOpenedBefore,
+  ordersToShrink,
   signedSize,
   unfilledQuantity,
   type AnyOpenOrder,
@@ -271,6 +272,11 @@ function warningTerms(
     const excess = order.action === 'SELL' ? 'sell' : 'buy';
     const text = `to other orders already, so it may be refused or ${excess} too much unless they are cancelled before it`;
     terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
+  }
+  const toShrink = addsQuantity ? ordersToShrink(openOrders, { contract, order }, position) : [];
+  if (toShrink.length > 0) {
+    const text = 'to other orders already, so the exchange may make one of them smaller for good, or cancel it';
+    terms.push({ name: 'promised', text: `${text}: ${ordersSentence(toShrink, formats)}` });
   }
   const crossing = crossingOrders(openOrders, { contract, order, tpsl });
   if (crossing.length > 0) {
