@@ -19,7 +19,7 @@ const titles: Record<ToldOutcome, string> = {
   unknown: 'Nobody knows yet whether it was sent',
   turnedUp: 'An order has gone through after all',
   turnedOver: 'An order has traded more than was there for it',
-  coverLost: 'A written option has lost its cover',
+  coverLost: 'A written option has no cover',
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',
   stopPassed: 'The price has passed a stop and its limit',

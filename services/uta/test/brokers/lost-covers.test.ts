@@ -5,7 +5,7 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
-const [AAPL, lowerCall, call, put, laterPut] = [265598, 900001, 900002, 900003, 910022];
+const [AAPL, lowerCall, call, put, laterPut, lowerPut] = [265598, 900001, 900002, 900003, 910022, 910020];
 
 type Opened = Awaited<ReturnType<typeof openAtGateway>>;
 
@@ -25,7 +25,7 @@ const toldBy = ({ account }: Opened) =>
   refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome === 'coverLost' ? [[title, reason]] : []));
 
 const uncoveredCall = [
-  'A written option has lost its cover: AAPL call 110 2030-01-18',
+  'A written option has no cover: AAPL call 110 2030-01-18',
   'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. Buy back the option to end that',
 ];
 
@@ -81,7 +81,7 @@ test.for<Case>([
     lose: (opened) => hold(opened, laterPut, 0),
     told: [
       [
-        'A written option has lost its cover: AAPL put 100 2030-01-18',
+        'A written option has no cover: AAPL put 100 2030-01-18',
         'You may have to buy 100 AAPL for 10000.00 USD, however little they are worth then. Buy back the option to end that',
       ],
     ],
@@ -134,6 +134,20 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
+/** A purchase at a limit that waits, and a sale, both for the day and in one commit. */
+async function buyAndWrite(
+  opened: Opened,
+  { bought, totalQuantity = '1', written, saleLimit }: { bought: number; totalQuantity?: string; written: number; saleLimit?: string },
+) {
+  const { account, push } = opened;
+  for (const id of [bought, written]) await account.market.learnInstrument(`ibkr|${id}`);
+  const sale = saleLimit ? { orderType: 'LMT', lmtPrice: saleLimit } : { orderType: 'MKT' };
+  account.stagePlaceOrder({ nerithId: `ibkr|${bought}`, action: 'BUY', orderType: 'LMT', lmtPrice: '0.05', totalQuantity, tif: 'DAY' });
+  account.stagePlaceOrder({ nerithId: `ibkr|${written}`, action: 'SELL', ...sale, totalQuantity: '1', tif: 'DAY' });
+  await push();
+  await passMinutes(opened);
+}
+
 const shares = { bought: AAPL, totalQuantity: '100', written: call, held: [], told: [uncoveredCall] };
 const roll = {
   bought: call,
@@ -155,14 +169,10 @@ test.for([
   'a call is without cover once $name, to be bought with it, come no more: $endedBy has ended the order',
   async ({ bought, totalQuantity, written, held, endedBy, told }) => {
     await using opened = await openAtGateway({ cash: '1000000' });
-    const { account, gateway, push } = opened;
+    const { account, gateway } = opened;
     for (const [id = 0, size = 0] of held) hold(opened, id, size);
     await passMinutes(opened);
-    for (const id of [bought, written]) await account.market.learnInstrument(`ibkr|${id}`);
-    account.stagePlaceOrder({ nerithId: `ibkr|${bought}`, action: 'BUY', orderType: 'LMT', lmtPrice: '0.05', totalQuantity, tif: 'DAY' });
-    account.stagePlaceOrder({ nerithId: `ibkr|${written}`, action: 'SELL', orderType: 'MKT', totalQuantity: '1', tif: 'DAY' });
-    await push();
-    await passMinutes(opened);
+    await buyAndWrite(opened, { bought, totalQuantity, written });
     expect(toldBy(opened)).toEqual([]);
     const [{ orderId } = { orderId: '' }] = account.git.getPendingOrderIds();
     const cancellation = [{ action: 'cancelOrder', orderId } as const];
@@ -181,3 +191,27 @@ test.for([
     expect(toldBy(opened)).toEqual([]);
   },
 );
+
+const bothPuts = [
+  'A written option has no cover: AAPL put 100 2030-01-18 and AAPL put 90 2030-02-15',
+  'You may have to buy 200 AAPL for 19000.00 USD, however little they are worth then. Buy back the option to end that',
+];
+test.for([
+  { name: 'a put that was to be rolled', bought: put, written: laterPut, told: [bothPuts] },
+  { name: 'the later put back for a profit', bought: laterPut, written: laterPut, told: [] },
+  { name: 'the cover of a put that was not written either', bought: lowerPut, written: laterPut, saleLimit: '50', told: [] },
+  { name: 'the long call of a spread whose short one the shares cover', bought: call, written: lowerCall, told: [] },
+])('beside a put without cover, an order has ended without buying $name', async ({ told, ...orders }) => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { gateway } = opened;
+  hold(opened, AAPL, 100);
+  hold(opened, put, -1);
+  await passMinutes(opened);
+  await buyAndWrite(opened, orders);
+  for (const one of gateway.orders) if (one.status !== 'Filled') gateway.book.cancel(one); // their day is over
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual(told);
+  hold(opened, put, 0);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+});

@@ -1,10 +1,11 @@
 // Written options that have lost what covered them, such as the shares that a stop has sold: from then on they can cost any amount.
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { isAtMarket } from '@corvask/uta-protocol/holding.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
 import { obligationOf, rights, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
+import { toDecimal } from '../position.ts';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
 import { statusOf } from './order-record.ts';
@@ -59,31 +60,31 @@ export class LostCovers {
       const isLoss = quantity.sub(uncoveredBefore).gt(Decimal.max(0, written.sub(writtenBefore)));
       if (isLoss && !this.#isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
     }
-    for (const { symbol, isBuyback } of this.#unboughtCovers(commit)) {
-      for (const key of rights.map((right) => `${right} ${symbol}`)) {
-        const { quantity = zero, written = zero } = this.#obligations.get(key) ?? {};
-        // Where nothing covers any of them, one that isn't bought back takes no cover from the others.
-        const isUncovered = quantity.gt(0) && (!isBuyback || quantity.lt(written));
-        if (isUncovered && !this.#losses.has(key)) this.#losses.set(key, { uncoveredBefore: zero, commit });
-      }
+    for (const { key, quantity } of this.#unboughtCovers(commit)) {
+      const uncovered = this.#obligations.get(key)?.quantity ?? zero;
+      if (uncovered.gt(0) && !this.#losses.has(key))
+        this.#losses.set(key, { uncoveredBefore: Decimal.max(0, uncovered.sub(quantity)), commit });
     }
   }
 
   /**
-   * Purchases that have ended without having bought what was to cover an option which the same commit has written: shares, or the option before it.
-   * The owner was warned before he cancelled one.
+   * Purchases that have ended without having bought what was to cover an option which the same commit has written, or the option in whose place that
+   * one was to be: by the key of their obligations, with what they haven't bought. The owner was warned before he cancelled one.
    */
-  #unboughtCovers(commit: GitCommit<WireOrder>): { symbol: string; isBuyback: boolean }[] {
+  #unboughtCovers(commit: GitCommit<WireOrder>): { key: string; quantity: Decimal }[] {
+    const sizeOf = ({ nerithId = '' }: Contract) => this.#orders.fills.positionBook.sizeOf(nerithId);
     return [...commit.results.keys()].flatMap((index) => {
       const order = this.#orders.orderNamedBy(commit, index);
-      const { endedIn, cancelledBy, origin } = order ?? {};
+      const { endedIn, cancelledBy, origin, terms, told } = order ?? {};
       const isMissed = order && endedIn === commit && order.commit !== commit && !order.replacedBy && statusOf(order) !== 'filled';
       if (!isMissed || origin?.side !== 'BUY' || (cancelledBy && isOwnersDecision(cancelledBy))) return [];
-      const { symbol, nerithId = '' } = origin.contract;
-      const writes = (one: Operation<WireOrder>) =>
-        one.action === 'placeOrder' && one.order.action === 'SELL' && Boolean(one.contract.right) && one.contract.symbol === symbol;
-      const isBuyback = this.#orders.fills.positionBook.sizeOf(nerithId).lt(0);
-      return order.commit?.operations.some(writes) ? [{ symbol, isBuyback }] : [];
+      const { symbol, nerithId, right, multiplier } = origin.contract;
+      const covered = right ? right.charAt(0) : 'C'; // shares cover calls
+      const isWritten = ({ contract }: { contract: Contract }) =>
+        contract.symbol === symbol && contract.right?.startsWith(covered) && contract.nerithId !== nerithId && sizeOf(contract).lt(0);
+      if (!order.commit?.operations.some((one) => one.action === 'placeOrder' && one.order.action === 'SELL' && isWritten(one))) return [];
+      const ordered = toDecimal(terms?.order.totalQuantity ?? origin.closedQuantity ?? sizeOf(origin.contract).abs());
+      return [{ key: `${covered} ${symbol}`, quantity: ordered.sub(toDecimal(told?.filledQty)).mul(multiplierOf(multiplier)) }];
     });
   }
 
