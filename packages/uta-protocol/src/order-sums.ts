@@ -23,6 +23,7 @@ export interface OrderTotal {
 /**
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
  * which one ends the others, all but the largest. Such are also exits that wait for more than their position, as a stop and a profit for all of it.
+ * Beside others, what a change leaves of an order is no trade.
  */
 function tradesToCount(weighed: readonly WeighedOperation[]): (WeighedOperation & { isExit: boolean; isOption: boolean })[] {
   const lastChanges = new Map(weighed.flatMap(({ operation }, index) => ('orderId' in operation ? [[operation.orderId, index]] : [])));
@@ -53,9 +54,11 @@ function tradesToCount(weighed: readonly WeighedOperation[]): (WeighedOperation 
       ? exits.map((one) => ({ ...one, attachedTo: holding }))
       : exits,
   );
-  return exitGroups(tied).map((group) =>
+  const trades = exitGroups(tied).map((group) =>
     group.map(({ trade }) => trade).reduce((most, one) => (one.amount?.gt(most.amount ?? 0) ? one : most)),
   );
+  const adding = trades.filter(({ resultingOrder }) => resultingOrder?.addsQuantity !== false);
+  return adding.length > 0 ? adding : trades;
 }
 
 /**
@@ -63,9 +66,7 @@ function tradesToCount(weighed: readonly WeighedOperation[]): (WeighedOperation 
  * what their fills leave.
  */
 export function totalOf(weighed: readonly WeighedOperation[]): OrderTotal | undefined {
-  const all = tradesToCount(weighed);
-  const adding = all.filter(({ resultingOrder }) => resultingOrder?.addsQuantity !== false);
-  const moving = adding.length > 0 ? adding : all; // beside others, what a change leaves of an order is no trade
+  const moving = tradesToCount(weighed);
   const hasBothSides = (trades: typeof moving) => trades.some(({ side }) => side !== trades[0]?.side);
   const opening = moving.filter(({ isExit }) => !isExit);
   if (hasBothSides(moving.filter(({ isOption }) => isOption)) || (opening.length === 0 && hasBothSides(moving))) return undefined;

@@ -181,6 +181,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(60)] },
     'Cash after it -1000.00 USD, now 5000.00',
   ],
+  ...[stop(9), limit(0.5)].map((terms): [string, object[], Account, string] => [
+    `the cash after a part of a written option is bought back, and what waits for it is made smaller (${terms.orderType})`,
+    [
+      { ...closing(1), contract: put },
+      { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '2' } },
+    ],
+    { held: [heldOption(3, put, 'short')], orders: [waitingOrder('1', 'BUY', 3, terms, { contract: put })], prices: { 'a|P90': '4' } },
+    'Cash after it 4600.00 USD, now 5000.00',
+  ]),
   [
     'a purchase beside a sale that the price may never reach',
     [placing('BUY', 60), placing('SELL', 60, limit(111))],
