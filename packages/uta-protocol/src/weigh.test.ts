@@ -795,6 +795,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL for 11000.00 USD, .* Buy back AAPL call 110 2030-02-15 first\.$/,
   ],
   [
+    'a sale of the shares for one call of three, not of those that a stop may sell',
+    [placing('SELL', 100)],
+    { held: [holding(200), heldOption(3, call, 'short')], orders: [waitingOrder('1', 'SELL', 200, stop(80))] },
+    /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
+  ],
+  [
+    'a sale that leaves to a call the shares which a stop may sell',
+    [placing('SELL', 100)],
+    { held: [holding(200), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', 200, stop(80))] },
+    /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold once the order that waits has sold them: /,
+  ],
+  [
     'a sale after the call was bought back',
     [placing('BUY', 1, {}, call), closing()],
     { held: [holding(100), heldOption(1, call, 'short')] },
