@@ -126,6 +126,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '85' } },
+    'Change the stop price from 80 to 85: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
+    { order: { ...stop, order: exit.order } }, // the entry has filled
+  ],
+  [
+    { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '85' } },
     'Change the stop price from 80 to 85: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled, ends when the other exit fills',
     { order: exit, openOrders: [exit, { ...exit, orderId: '8' }], position: { side: 'long', quantity: '10' } },
   ],

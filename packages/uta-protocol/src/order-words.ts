@@ -76,7 +76,7 @@ export function operationSentence(operation: WordedOperation, context?: WordsCon
 }
 
 /** An order in one sentence, whatever an operation does with it. */
-export const orderSentence = (order: WordedOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
+export const orderSentence = (order: WordedBrokerOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
 /** Of each holding the first purchase and the first sale in words, stops before others, and how much the rest is for. */
 export const ordersSentence = (orders: readonly WordedOrder[], formats: NumberFormats): string =>
@@ -310,7 +310,7 @@ function concernedOrderWords(
 ) {
   const orderName = `order ${inOneLine(orderId)}`;
   if (order === undefined) return { order: orderName, orderName, isIncomplete: true };
-  const words = orderWords(order, formats, openOrders);
+  const words = orderWords({ ...order, orderId }, formats, openOrders); // the ledger's terms are without it
   return { order: sentenceOf(words), orderName: shortOperationName(words), isIncomplete: words.isIncomplete };
 }
 
