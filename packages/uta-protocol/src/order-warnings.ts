@@ -95,7 +95,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     closesAll && unclosableRestNote(signedSize(position).abs(), quantityStep),
     words.terms.some(({ opensShort }) => opensShort) &&
       `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
-    ...obligations.map((one) => obligationWarning(one, !resultingOrder || isAtMarket(resultingOrder.order), formats)),
+    ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, formats),
     ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
     fromBefore.length > 0 &&
@@ -174,19 +174,21 @@ export function obligationWords(
 /** The owner may have forgotten the option that he has written on what he sells. */
 function obligationWarning(
   { right, quantity, price, contract, uncovered, cover }: NewObligation,
-  isAtOnce: boolean,
-  formats: NumberFormats,
+  { isAtOnce, formats, now }: Pick<WarningTerms, 'formats' | 'now'> & { isAtOnce: boolean },
 ): string {
   const whens = { onSale: ' once the order that waits has sold them', yetToBuy: ' unless the purchase beside it is filled' };
   const when = cover ? whens[cover] : right === 'C' ? ' then' : '';
-  const [written, waiting] = [true, false].map((isWritten) =>
+  const kindOf = (option: (typeof uncovered)[number]) =>
+    hasExpired(option.contract, now) ? 'expired' : option.size.lt(0) ? 'written' : 'waiting';
+  const [expired, written, waiting] = ['expired', 'written', 'waiting'].map((kind) =>
     uncovered
-      .filter(({ size }) => size.lt(0) === isWritten)
+      .filter((option) => kindOf(option) === kind)
       .map((option) => instrumentWords(option.contract, formats).name)
       .join(' and '),
   );
   return [
     `${obligationWords({ right, quantity, price, contract }, formats, when)}.`,
+    expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
     written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),
   ]
