@@ -144,6 +144,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Not carried out: Buy 10 AAPL',
     'There is not enough cash for it. Nothing was bought or sold.',
   ],
+  [
+    'one that has only those of the broker',
+    buy,
+    refused('Order rejected - reason:No such option'),
+    {},
+    'Not carried out: Buy 10 AAPL',
+    'Order rejected - reason:No such option. Nothing was bought or sold.',
+  ],
   ['what never went out', buy, refused('Not sent: the disk is full.'), {}, 'Not sent: Buy 10 AAPL at the market', 'The disk is full.'],
   [
     'one that its broker has forgotten by the next day',

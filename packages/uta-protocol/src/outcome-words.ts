@@ -1,5 +1,5 @@
 // What became of operations, in the words of the page and the chats alike.
-import { plain, plainWords, type RemediesHere } from '@corvask/base/plain-words.ts';
+import { plain, type RemediesHere } from '@corvask/base/plain-words.ts';
 import type { JsonOperation, OperationReadings } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
@@ -9,7 +9,7 @@ import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
 import { closedMarketWords, withoutDay } from './market-hours.ts';
 import { averagePrice, plainFormats, type NumberFormats } from './number-formats.ts';
-import { capitalize, inOneLine } from './one-line.ts';
+import { capitalize, inOneLine, withFullStop } from './one-line.ts';
 import { amountOf } from './order-money.ts';
 import { operationWords, orderSentence, sentenceOf, shortOperationName } from './order-words.ts';
 
@@ -73,8 +73,6 @@ export interface OutcomeReport {
   kind: 'done' | 'waits' | 'notCancelled' | 'ended' | 'refused' | 'unknown';
   title: string;
   text: string;
-  /** Why it was refused, where the broker's words are the only ones. */
-  reason?: string;
   /** What the broker warns of. */
   warning?: string;
   /** The order, for as long as it waits at the broker. */
@@ -209,13 +207,12 @@ function fateReport(
         const title = `Too late: the order was ${ended} before`;
         return { kind: 'refused', title, text: `${orderSentence(order, formats)}. ${capitalize(ending)}.` };
       }
-      const why = plainWords(error, here);
+      const why = error && withFullStop(capitalize(plain(reasonWords(error), here)));
       const consequence = isTrade ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`;
       return {
         kind: 'refused',
         title: `Not carried out: ${words.deed}`,
         text: [why, consequence].filter(Boolean).join(' '),
-        ...(error && why === undefined && { reason: error }),
       };
     }
     case 'unknown':

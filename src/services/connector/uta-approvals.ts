@@ -222,5 +222,4 @@ function pushedResult(account: NamedAccount, hash: string, outcomes: readonly Ou
 const kindsByGravity: OutcomeReport['kind'][] = ['done', 'waits', 'ended', 'notCancelled', 'refused', 'unknown'];
 const gravityOf = ({ kind, warning }: OutcomeReport): number => kindsByGravity.indexOf(kind) + (warning ? 3 : 0);
 
-const reportLine = ({ title, text, reason, warning }: OutcomeReport): string =>
-  plainInChat([`${title}.`, text, reason, warning].filter(Boolean).join(' '));
+const reportLine = ({ title, text, warning }: OutcomeReport): string => plainInChat([`${title}.`, text, warning].filter(Boolean).join(' '));

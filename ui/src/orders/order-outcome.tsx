@@ -80,7 +80,7 @@ const looks: Record<OutcomeReport['kind'], [icon: IconName, tone: string]> = {
 };
 
 function Outcome({ report, cancel }: { report: OutcomeReport; cancel: OrderOutcomeProps['cancel'] }) {
-  const { kind, title, text, reason, warning, waitingOrderId } = report;
+  const { kind, title, text, warning, waitingOrderId } = report;
   const [icon, tone] = looks[kind];
   return (
     <div class="outcome">
@@ -90,12 +90,6 @@ function Outcome({ report, cancel }: { report: OutcomeReport; cancel: OrderOutco
       <div>
         <h2>{title}</h2>
         <p class="quiet">{text}</p>
-        {reason && (
-          <details>
-            <summary>Why</summary>
-            {reason}
-          </details>
-        )}
         {warning && <Warning>{warning}</Warning>}
       </div>
       {cancel && waitingOrderId !== undefined && <Button onClick={() => cancel(waitingOrderId)}>Cancel it</Button>}
