@@ -82,6 +82,8 @@ test('a named change leaves derivatives alone and says so; "all" takes them alon
   const all = simulatePriceChange(state(option, short), [{ symbol: 'all', change: '-10%' }]);
   expect(all.simulatedState.positions.map(({ pnlChange }) => pnlChange)).toEqual(['-2000', '20']);
   expect(all.summary.worstCase).toBe('AAPL would lose $2000.00 (-10.00%)');
+  const written = simulatePriceChange(state({ ...option, side: 'short' }), [{ symbol: 'all', change: '-10%' }]);
+  expect(written.summary.worstCase).toMatch(/ NOTE: written options .* may cost far more, .*: AAPL OPT 120\.$/);
 });
 
 test('without positions nothing is examined; with some a malformed change fails the whole', () => {
