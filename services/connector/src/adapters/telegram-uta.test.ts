@@ -221,6 +221,10 @@ test.for([
     'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · too large for Telegram\n   12 operations · 4 not shown\n   BUY 2 AAPL for a\n\nAnd 3 more in Brivora → Zivuzid uv Ivu (Orders).',
   ],
   [
+    { ...review({ ...whole, operations: [...whole.operations, ...whole.operations] }), generatedAt: 'x' },
+    'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting for approval\n   BUY 2 AAPL for a\n   and 1 more',
+  ],
+  [
     { ...review({ ...whole, hiddenOperationCount: 1, isIncomplete: true }), generatedAt: 'x' },
     'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · cannot be read whole now\n   BUY 2 AAPL for a',
   ],

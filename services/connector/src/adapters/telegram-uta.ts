@@ -148,6 +148,7 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
     lines.push(`${index + 1}. ${label}`, accountStatusLine(account));
     if (isTooLarge(account)) lines.push(`   ${hiddenOperationsText(account)}`);
     if (operations[0] !== undefined) lines.push(`   ${operations[0].summary}`);
+    if (operations.length > 1) lines.push(`   and ${operations.length - 1} more`);
     lines.push('');
   }
   if (hiddenAccountCount > 0) lines.push(`And ${hiddenAccountCount} more in Brivora → Zivuzid uv Ivu (Orders).`);
