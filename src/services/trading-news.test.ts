@@ -4,8 +4,8 @@ import type { RefusedCommit } from '@corvask/uta-protocol/ledger.ts';
 import { expect, test } from 'vitest';
 import { createTradingNews } from './trading-news.ts';
 
-const stop = 'Sell 10 AAPL (share, USD) once the price falls to 80.00 USD, valid today → ended unfilled at the broker';
-const sale = 'Sell 3 F (share, USD) at the market, valid today → refused: insufficient qty available';
+const stop = 'Sell 10 AAPL (share, USD) once the price falls to 80.00 USD, valid until the close → ended unfilled at the broker';
+const sale = 'Sell 3 F (share, USD) at the market, valid until the close → refused: insufficient qty available';
 
 test('the owner hears once of what has gone wrong since he decided, also after a restart', async () => {
   await using home = await tempHome();

@@ -43,7 +43,7 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
       contract: expect.objectContaining({ nerithId: 'paper|AAPL' }),
       order: { action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '95', tif: 'DAY' },
     },
-    ownerReads: ['Buy 5 AAPL (share, USD) at 95 USD or less, valid today'],
+    ownerReads: ['Buy 5 AAPL (share, USD) at 95 USD or less, valid until the close'],
     comesTo: ['Up to 475.00 USD', 'Cash after it 99525.00 USD, now 100000.00', 'Share of this account 0.5%'],
   });
   expect(await call('tradingPush')).toMatchObject({ error: /NOT committed yet/, uncommitted: [{ source: 'paper', staged: [{}] }] });
@@ -381,13 +381,13 @@ test('an agent reads the warnings of the order card: a limit far from the price,
   await using agent = await tradingAgent({ accounts: { paper: { getAccount: async () => worth } } });
   const reads = async (order: object) => (await agent.call('placeOrder', { ...buy, ...order })).ownerReads[0];
   const limit = { orderType: 'LMT', lmtPrice: '109' };
-  expect(await reads(limit)).toMatch(/valid today$/);
+  expect(await reads(limit)).toMatch(/valid until the close$/);
   const dear = 'This costs 590.00 USD more than your cash. The broker may lend it to you, or refuse.';
-  expect(await reads({ orderType: 'MKT' })).toMatch(new RegExp(`valid today \\[warning: ${dear}\\]$`)); // together with the draft before it
+  expect(await reads({ orderType: 'MKT' })).toMatch(new RegExp(`valid until the close \\[warning: ${dear}\\]$`)); // together with the draft before it
   await agent.call('tradingReject', { source: 'paper' });
   expect(await reads({ ...limit, lmtPrice: '120' })).toMatch(/ \[warning: The limit is 20\.0% worse than the price now\.\]$/);
   Object.assign(agent.broker(), { getQuote: () => Promise.reject(new Error('no data')) });
-  expect(await reads({ ...limit, nerithId: 'paper|MSFT', totalQuantity: '1', lmtPrice: '120' })).toMatch(/valid today$/);
+  expect(await reads({ ...limit, nerithId: 'paper|MSFT', totalQuantity: '1', lmtPrice: '120' })).toMatch(/valid until the close$/);
 });
 
 const numbers = (rows: { message: string }[]) => rows.map(({ message }) => Number(/\d+/.exec(message)?.[0]));
@@ -495,7 +495,7 @@ test('of what an agent sends alone, the owner reads what has gone out with its w
   expect(agent.reports[0]?.split('\n\n')).toEqual([
     expect.stringMatching(/^Sent without asking you: Sell 10 AAPL [^;]*$/),
     'a · paper money · waits at the broker.',
-    expect.stringMatching(/^Not carried out: Buy 10 MSFT .*today\. There is not enough cash for it\.$/),
+    expect.stringMatching(/^Not carried out: Buy 10 MSFT .*close\. There is not enough cash for it\.$/),
     expect.stringMatching(/^You would have been warned: You hold less than this sells\./),
     'The agent’s reason: “Entry”',
   ]);
@@ -648,7 +648,7 @@ test('what an agent repeats, or has left behind, goes out once and with no other
 
   expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatchObject({ staged: true, decidedLately: lately });
   expect(await call('placeOrder', { ...buy, totalQuantity: '200' })).toMatch(
-    /^Error: You have staged this already.*: Buy 200 AAPL \(share, USD\) at the market, valid today\./,
+    /^Error: You have staged this already.*: Buy 200 AAPL \(share, USD\) at the market, valid until the close\./,
   );
   expect(await call('placeOrder', entry)).toMatch(/^Error: Nothing was staged: your commit would also hold .*: Buy 200 AAPL/);
   // 210 shares cost 21000: no single order does.

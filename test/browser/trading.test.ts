@@ -55,7 +55,7 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   const wallet = `/api/trading/uta/${utas[0]?.id}/wallet`;
   const exit = { nerithId: `${utas[0]?.id}|AAPL`, action: 'SELL', orderType: 'LMT', totalQuantity: '5', lmtPrice: '120', message: 'Exit' };
   await owner.system.post(`${wallet}/place-order`, exit);
-  await page.getByText('Sell 5 AAPL (share, USD) at 120.00 USD or more, valid today', { exact: true }).waitFor();
+  await page.getByText('Sell 5 AAPL (share, USD) at 120.00 USD or more, valid until the close', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Sell all' }).click();
   const question = page.getByRole('dialog');
   await question.getByText('Sell all 5 AAPL').waitFor();

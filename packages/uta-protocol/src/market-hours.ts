@@ -2,7 +2,6 @@
 import type { JsonOperation } from './account-readings.ts';
 import { isAtMarket } from './holding.ts';
 import type { NumberFormats } from './number-formats.ts';
-import type { OperationWords } from './order-words.ts';
 
 export const followsMarketClock = (operation: JsonOperation): boolean =>
   'contract' in operation && ['STK', 'OPT'].includes(operation.contract.secType) && operation.contract.currency === 'USD';
@@ -15,9 +14,3 @@ export function closedMarketWords(operation: JsonOperation, nextOpening: string 
   const then = !order || isAtMarket(order) ? 'It is carried out then, and you can cancel it before.' : 'The order is valid for that day.';
   return `The market is closed until ${time(Date.parse(nextOpening))}. ${then}`;
 }
-
-/** Beside what becomes of it then: "today" would be over by that time. */
-export const withoutDay = (words: OperationWords): OperationWords => ({
-  ...words,
-  terms: words.terms.filter(({ name }) => name !== 'valid'),
-});

@@ -338,7 +338,7 @@ const kindNames: Record<string, string> = {
 };
 
 const validityNames: Record<string, string> = {
-  DAY: 'today',
+  DAY: 'until the close',
   GTC: 'until cancelled',
   IOC: 'at once, as much as can be had',
   FOK: 'at once, all or nothing',

@@ -953,7 +953,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a share that is quoted in pence',
     [placing('BUY', 100, limit(72.5), instrument('AAPL', { currency: 'GBP', multiplier: '0.01' }))],
     { rates: [['GBP', 1.25]] },
-    'Buy 100 AAPL (share, GBP) at 72.5 pence or less, valid today',
+    'Buy 100 AAPL (share, GBP) at 72.5 pence or less, valid until the close',
   ],
   [
     'its sum',
@@ -1002,7 +1002,7 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   ]);
   const lines = linesOf([placing('BUY', 1, limit(90), instrument('IBM'))], account);
   expect([lines[0], lines.at(-1)]).toEqual([
-    'Buy 1 IBM (share, USD) at 90 USD or less',
+    'Buy 1 IBM (share, USD) at 90 USD or less, valid until the close',
     expect.stringMatching(/^The market is closed until Monday, \d\d:[03]0 \S+\. The order is valid for that day\.$/),
   ]);
   expect(warningsOf(placing('BUY', 1, {}, coin))).toEqual([]);

@@ -40,7 +40,7 @@ import { getOperationSymbol } from './ledger.ts';
 import { numberLimit } from './limits.ts';
 import { marketPricesOf, type MarketPrices } from './market-price.ts';
 import { moneyOf } from './order-money.ts';
-import { closedMarketWords, withoutDay } from './market-hours.ts';
+import { closedMarketWords } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
 import { orderWarnings } from './order-warnings.ts';
@@ -157,7 +157,7 @@ export class Weighing {
       ...moneyOf(operation, { contract, resultingOrder, position, market }),
       operation,
       resultingOrder,
-      words: closedMarket === undefined ? words : withoutDay(words),
+      words,
       position,
       ordersInTheWay: closed ? ordersInTheWayOfClose(orders ?? [], operation, closed) : [],
       exitsToReduce: closed ? exitsToReduce(orders ?? [], operation, closed, quantityStep) : [],

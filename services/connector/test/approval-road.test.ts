@@ -46,7 +46,7 @@ test('an order that the owner approves in chat is at the broker, once, and he re
   });
   try {
     await Promise.all([...buttons, ...buttons].map((press) => press())); // his finger slips
-    const order = 'Buy 2 AAPL (share, USD) at 95.00 USD or less, valid today';
+    const order = 'Buy 2 AAPL (share, USD) at 95.00 USD or less, valid until the close';
     const answer = expect.stringContaining(`Pushed Paper · ${hash} · 1 submitted\nThe order waits at the broker. ${order}.`);
     await expect.poll(() => told).toEqual([answer, answer]);
     expect((await uta.get(`${account}/wallet/log`)).body.commits).toHaveLength(1);

@@ -101,7 +101,8 @@ const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toI
 
 test('what became of orders within a day is told, however it went', async () => {
   const expired = { hash: 'x', message: '[sync] AAPL cancelled', timestamp: hoursAgo(1), outcomes: ['expired'], isNews: true };
-  const words = 'Buy 2 AAPL (share, USD) at 95.00 USD or less, valid today → ended unfilled at the broker: it was valid that day only';
+  const words =
+    'Buy 2 AAPL (share, USD) at 95.00 USD or less, valid until the close → ended unfilled at the broker: it was valid that day only';
   const trade = { contract, side: 'BUY', quantity: '3', source: 'order', commitHash: 'y' };
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused: [{ ...expired, operations: [words] }] });
   const tradeHistory = async () => [
@@ -118,7 +119,9 @@ test('what became of orders within a day is told, however it went', async () => 
 });
 
 test('what became of the order that he has just approved is told before what was refused earlier that day', async () => {
-  const operations = ['Buy 10 F (share, USD) at the market, valid today → refused: Cancel that one first, or let it fill: Sell 100 F.'];
+  const operations = [
+    'Buy 10 F (share, USD) at the market, valid until the close → refused: Cancel that one first, or let it fill: Sell 100 F.',
+  ];
   const refused = [3, 4, 5].map((hours) => ({ hash: `${hours}`, timestamp: hoursAgo(hours), outcomes: ['refused'], operations }));
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused });
   const trade = { contract, side: 'BUY', quantity: '2', price: '120', source: 'order', timestamp: hoursAgo(0) };

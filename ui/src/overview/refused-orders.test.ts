@@ -3,7 +3,7 @@ import type { WaitingWallet } from '../trading-queries.ts';
 import { refusedOrders } from './refused-orders.ts';
 
 const buy = 'Buy 2 BTC/USDT (coin, okx, USDT) at the market, valid until cancelled';
-const sell = 'Sell 1 AAPL (share, USD) at 95 USD or more, valid today';
+const sell = 'Sell 1 AAPL (share, USD) at 95 USD or more, valid until the close';
 const refusal = 'refused: [guard:max-position-size] Position for BTC would be 4.9% of equity (limit: 2%)';
 
 test.for([

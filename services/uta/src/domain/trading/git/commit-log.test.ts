@@ -41,12 +41,12 @@ test('each line names the order that it is about as it was then, and what has be
   await pushAll(git, { action: 'modifyOrder', orderId, changes: { lmtPrice: new Decimal(91) } });
   await pushAll(git, { action: 'cancelOrder', orderId });
   await pushAll(git, { action: 'closePosition', contract: stock('AAPL') });
-  const [three, changed] = ['90', '91'].map((price) => `Buy 3 AAPL (share, MOCK, USD) at ${price} USD or less, valid today`);
+  const [three, changed] = ['90', '91'].map((price) => `Buy 3 AAPL (share, MOCK, USD) at ${price} USD or less, valid until the close`);
   expect(git.log().map(({ operations }) => operations.map(({ change }) => change))).toEqual([
     ['Sell all of AAPL (share, MOCK, USD) at the market → filled: 1 at 100'],
     [`Cancel: ${changed} → cancelled`],
     [`Change the limit price from 90 to 91: ${three} → changed, and since then cancelled`],
-    [`${three} → cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid today → filled: 1 at 100'],
+    [`${three} → cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid until the close → filled: 1 at 100'],
   ]);
   expect(git.log().at(-1)?.operations[0]?.status).toBe('submitted'); // as it was recorded
   expect(git.log({ symbol: 'aapl' })).toEqual(git.log());
