@@ -64,6 +64,7 @@ export interface AlpacaOrder {
   status: string;
   filled: Decimal;
   average: Decimal;
+  filledAt?: string;
   replaces: string | undefined;
   replacedBy: string | undefined;
   legs: AlpacaOrder[];
@@ -125,6 +126,7 @@ export function alpacaBook({ cash: start, cryptoFee }: { cash: string; cryptoFee
     const total = order.filled.add(quantity);
     order.average = order.average.mul(order.filled).add(price.mul(quantity)).div(total);
     order.filled = total;
+    order.filledAt = new Date().toISOString();
     order.status = order.qty === undefined || total.gte(order.qty) ? 'filled' : 'partially_filled';
     const isBuy = order.side === 'buy';
     state.cash = state.cash.sub(quantity.mul(price).mul(isBuy ? 1 : -1));

@@ -22,6 +22,7 @@ function orderRow(order: AlpacaOrder, nested: boolean): object {
     client_order_id: order.clientOrderId,
     created_at: '2030-01-01T00:00:00Z',
     submitted_at: '2030-01-01T00:00:00Z',
+    filled_at: order.filledAt ?? null,
     replaced_by: order.replacedBy ?? null,
     replaces: order.replaces ?? null,
     asset_class: asset.class,

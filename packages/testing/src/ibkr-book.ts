@@ -123,9 +123,10 @@ export interface GatewayBookOrder {
   whyHeld?: string;
   filled: Decimal;
   averagePrice: Decimal;
+  filledAt: string;
 }
 
-export type OrderRequest = Omit<GatewayBookOrder, 'permId' | 'status' | 'filled' | 'averagePrice'>;
+export type OrderRequest = Omit<GatewayBookOrder, 'permId' | 'status' | 'filled' | 'averagePrice' | 'filledAt'>;
 
 /** With the number of the real one. */
 export class GatewayError extends Error {
@@ -305,7 +306,8 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
       throw new GatewayError(201, 'Order rejected - reason:The available funds are insufficient');
     }
     const permId = 1_801_234_000 + orders.length;
-    const order: GatewayBookOrder = { ...request, permId, status: 'PreSubmitted', filled: zero, averagePrice: zero };
+    const told = { status: 'PreSubmitted', filled: zero, averagePrice: zero, filledAt: '20240501 10:00:00 US/Eastern' } as const;
+    const order: GatewayBookOrder = { ...request, permId, ...told };
     orders.push(order);
     onChange(order);
     match();

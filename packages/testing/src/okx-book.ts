@@ -36,6 +36,7 @@ export interface OkxOrder {
   state: 'live' | 'partially_filled' | 'filled' | 'canceled';
   accFillSz: Decimal;
   avgPx: Decimal;
+  fillTime: string;
   fee: Decimal;
   tag: string;
   attached: Fields | undefined;
@@ -103,6 +104,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     const total = order.accFillSz.add(quantity);
     order.avgPx = order.avgPx.mul(order.accFillSz).add(price.mul(quantity)).div(total);
     order.accFillSz = total;
+    order.fillTime = String(Date.now());
     const wanted = order.tgtCcy === 'quote_ccy' ? total : order.sz;
     order.state = total.gte(wanted) ? 'filled' : 'partially_filled';
     const signed = order.side === 'buy' ? quantity : quantity.neg();
@@ -255,6 +257,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
       state: 'live',
       accFillSz: zero,
       avgPx: zero,
+      fillTime: '',
       fee: zero,
       tag: fields['tag'] ?? '',
       attached,

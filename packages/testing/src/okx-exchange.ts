@@ -60,6 +60,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     state: order.state,
     accFillSz: text(order.accFillSz),
     avgPx: order.accFillSz.isZero() ? '' : text(order.avgPx),
+    fillTime: order.fillTime,
     reduceOnly: String(order.reduceOnly),
     attachAlgoOrds: order.attached === undefined ? [] : [order.attached],
     fee: text(order.fee.neg()),

@@ -105,6 +105,7 @@ export function openOrderOf(alpacaOrder: AlpacaOrder): OpenOrder {
     orderState: { status },
     orderId: id,
     ...(filled?.gt(0) && average && { avgFillPrice: average.toFixed() }),
+    ...(alpacaOrder.filledAt && { filledAt: alpacaOrder.filledAt.getTime() }),
     ...(isHeld && { endsWithPosition: true }),
     // The others that belong to it would stay as large as they are.
     ...(alpacaOrder.orderClass && alpacaOrder.orderClass !== 'simple' && { keepsQuantity: true }),

@@ -1,4 +1,5 @@
 // Orders as the library takes them, and as it tells of them.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
@@ -161,6 +162,8 @@ export function openOrderOf(
     orderId: orderIdOf({ id: first.id, key: symbol, kind }),
     ...(filled?.gt(0) && decimalOf(order.average) && { avgFillPrice: decimalOf(order.average)!.toFixed() }),
     ...(coinFee?.gt(0) && coinFee.lt(filled!) && { coinFee: coinFee.toFixed() }),
+    // Some exchanges tell only when an order has changed last: of one that has filled a part, that may be its cancellation.
+    ...(status === 'Filled' && filledMembers({ filledAt: order.lastTradeTimestamp ?? order.lastUpdateTimestamp })),
     ...(hasTrigger ? tpslOf(trigger && takeProfit) : tpslOf(decimalOf(first.takeProfitPrice), decimalOf(first.stopLossPrice), stopLimit)),
     ...((order.reduceOnly === true || terms.endsWithPosition) && { onlyReduces: true }),
     ...(terms.endsWithPosition && { endsWithPosition: true }),

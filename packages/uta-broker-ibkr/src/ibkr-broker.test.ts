@@ -10,7 +10,7 @@ import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { chooseAccount, clientIdFor } from './gateway-settings.ts';
 import { unopenedGateway, openGateway } from './opened-gateway-fixture.ts';
-import { marketClock } from './trading-hours.ts';
+import { fillTime, marketClock } from './trading-hours.ts';
 
 const apple = '265598';
 const call = '900001';
@@ -563,6 +563,17 @@ test.for([
   const hours = '20240501:0930-20240501:1600;20240502:CLOSED;20241104:0930-20241104:1600';
   const clock = marketClock(hours, 'US/Eastern', Date.parse(now));
   expect([clock.isOpen, clock.nextOpen?.toISOString(), clock.nextClose?.toISOString()]).toEqual([isOpen, nextOpen, nextClose]);
+});
+
+test.for([
+  ['20240501 09:30:59 US/Eastern', '2024-05-01T13:30:00.000Z'],
+  ['20240501-13:30:59', '2024-05-01T13:30:00.000Z'],
+  ['20240501  09:30:59', undefined],
+  ['20240501 09:30:59 BST', undefined],
+  ['20240501 09:30:59 No/Zone', undefined],
+] as const)('a fill at “%s” was made at %s', ([text, time]) => {
+  const at = fillTime(text);
+  expect(at && new Date(at).toISOString()).toBe(time);
 });
 
 test('money that was changed for foreign shares is no position, and cannot be “bought back”', async () => {

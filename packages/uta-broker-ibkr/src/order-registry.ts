@@ -5,10 +5,11 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { orderIdOf, parseOrderId } from '@corvask/uta-protocol/order-sending.ts';
-import { EventName, isNonFatalError, type ErrorCode } from '@stoqey/ib';
+import { EventName, isNonFatalError, type Contract, type ErrorCode, type Execution } from '@stoqey/ib';
 import type { GatewayLink } from './gateway-link.ts';
 import { orderCollector, readEndedOrders, readOpenOrders, orderWithWholeFill } from './order-lists.ts';
 import { openOrderOf, type GatewayOrder } from './order-form.ts';
+import { fillTime } from './trading-hours.ts';
 
 type IsWanted = (order: GatewayOrder) => boolean;
 
@@ -38,7 +39,12 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   const rejectionOf = ({ status, isOwn, libraryOrder: { orderId: number = 0 } }: GatewayOrder): string | undefined =>
     status === 'Inactive' && isOwn ? rejections.get(number) : undefined;
   const hasEnded = (order: GatewayOrder): boolean => endedStatuses.has(order.status) || rejectionOf(order) !== undefined;
+  /** When each order was filled last, by its permanent id: the gateway tells that by itself, and to whoever asks for what was traded. */
+  const fillTimes = new Map<number, number>();
   link.onOpen = (session) => {
+    session.on(EventName.execDetails, (_about: number, _contract: Contract, { permId = 0, time }: Execution) => {
+      fillTimes.set(permId, Math.max(fillTimes.get(permId) ?? 0, fillTime(time) ?? 0));
+    });
     session.on(EventName.openOrder, reportedOrders.noteOpenOrder);
     session.on(EventName.orderStatus, reportedOrders.noteOrderStatus);
     session.on(EventName.error, (error: Error, code: ErrorCode, about: number) => {
@@ -77,8 +83,9 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     const open = openOrderOf(order, idOf(order));
     const remarks = order.isOwn && warnings.get(order.libraryOrder.orderId ?? 0);
     const rejectReason = rejectionOf(order);
+    const filledAt = fillTimes.get(order.permId);
     const said = { ...(remarks && { warningText: [...remarks].join('. ') }), ...(rejectReason && { rejectReason }) };
-    return { ...open, orderState: { ...open.orderState, ...said } };
+    return { ...open, ...(filledAt && { filledAt }), orderState: { ...open.orderState, ...said } };
   }
 
   async function listOpen(): Promise<GatewayOrder[]> {

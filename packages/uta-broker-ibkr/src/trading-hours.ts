@@ -1,6 +1,8 @@
-// When an exchange is open, from what the gateway says: "20240501:0930-20240501:1600;20240502:CLOSED", in the exchange's own time.
+// Times as the gateway writes them.
+import { ifPossible } from '@corvask/base/error-code.ts';
 import type { MarketClock } from '@corvask/uta-protocol/broker.ts';
 
+/** When an exchange is open, from "20240501:0930-20240501:1600;20240502:CLOSED", in the exchange's own time. */
 export function marketClock(hours: string, timeZone: string, now: number): MarketClock {
   const sessions = hours
     .split(';')
@@ -17,6 +19,16 @@ export function marketClock(hours: string, timeZone: string, now: number): Marke
     ...(next && { nextOpen: new Date(next.open) }),
     ...(nextClose !== undefined && { nextClose: new Date(nextClose) }),
   };
+}
+
+/**
+ * When something was traded, from "20240501 09:30:00 US/Eastern", or "20240501-13:30:00" in UTC. Nothing without a zone, or where that has a short
+ * name: "BST" is one in London and another one in Dhaka.
+ */
+export function fillTime(text = ''): number | undefined {
+  const withZone = text.replace(/^(\d{8})-(\S+)$/, '$1 $2 Etc/UTC');
+  const [, day, hour, minute, zone = ''] = /^(\d{8}) +(\d\d):(\d\d):\d\d (\w+\/[\w/]+)$/.exec(withZone) ?? [];
+  return ifPossible(() => instantOf(`${day}:${hour}${minute}`, zone));
 }
 
 function instantOf(text: string, timeZone: string): number | undefined {

@@ -75,6 +75,8 @@ export interface OpenOrder {
   avgFillPrice?: string;
   /** How many of the coins that it has bought were kept as a fee: so many fewer have arrived. Missing where the broker doesn't tell that. */
   coinFee?: string;
+  /** When it has filled last, in milliseconds. Missing where the broker doesn't tell that. */
+  filledAt?: number;
   tpsl?: Tpsl;
   /** It can only make a position smaller. Unless it ends with that, it may end the next one. */
   onlyReduces?: true;

@@ -115,6 +115,8 @@ export function findOrderHistoryEntry(
 export interface TradeHistoryEntry {
   /** When the ledger learned of the fill. */
   timestamp: string;
+  /** When it was filled, where the broker tells that and the ledger learned of it later, such as after a night without this computer. */
+  filledAt?: string;
   orderId?: string;
   contract: HistoryContract;
   side: Side;

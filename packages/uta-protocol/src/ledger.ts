@@ -53,6 +53,8 @@ export interface OperationResult {
   filledPrice?: string;
   /** How many of the coins that were bought the exchange has kept as its fee, where it tells that with the order. */
   coinFee?: string;
+  /** When the order has filled, in milliseconds, as the broker tells it. */
+  filledAt?: number;
   /** As the broker tells the order: a close doesn't say whether it buys or sells. */
   side?: Side;
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
@@ -252,6 +254,7 @@ export interface OrderStatusUpdate {
   filledQty?: string;
   filledPrice?: string;
   coinFee?: string;
+  filledAt?: number;
   /** What of it the ledger has booked as a difference before. */
   bookedQty?: string;
   side?: Side;

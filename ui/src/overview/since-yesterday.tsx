@@ -203,7 +203,7 @@ async function readDay<T>(read: ReadPart<T>, timeOf: (item: T) => number, isWhol
 }
 
 function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: string; href: string }) {
-  const { quantity, contract, price: paid, value, timestamp } = trade;
+  const { quantity, contract, price: paid, value, timestamp, filledAt = timestamp } = trade;
   const isTrade = trade.source !== 'reconcile';
   return (
     <Line
@@ -214,7 +214,7 @@ function Trade({ trade, account, href }: { trade: TradeHistoryEntry; account: st
         trade.isByStop && 'by a stop',
         value && `${isTrade ? '' : 'worth '}${money(value, contract.currency)}`,
         account,
-        moment(Date.parse(timestamp)),
+        moment(Date.parse(filledAt)),
       )}
     />
   );

@@ -49,6 +49,63 @@ test('a stop that was filled over night, of which the gateway tells nothing the 
   expect([statuses(account), trades(account)]).toEqual([['filled'], ['SELL 2 at 89']]);
 });
 
+const fillsAtNight = [
+  {
+    broker: 'Alpaca',
+    nerithId: 'alpaca|AAPL',
+    open: async () => {
+      const opened = await openAlpacaAccount();
+      const { alpaca } = opened;
+      return { opened, fill: () => (alpaca.setPrice('AAPL', 111), Object.assign(alpaca.orders[0]!, { filledAt: '2030-01-01T02:40:00Z' })) };
+    },
+  },
+  {
+    broker: 'OKX',
+    nerithId: 'okx|SOL/USDT',
+    open: async () => {
+      const opened = await openOkxAccount();
+      const { okx } = opened;
+      return { opened, fill: () => (okx.setPrice('SOL-USDT', 111), Object.assign(okx.orders[0]!, { fillTime: '1893465600000' })) };
+    },
+  },
+  {
+    broker: 'Interactive Brokers',
+    nerithId: 'ibkr|265598',
+    open: async () => {
+      const opened = await openGatewayAccount();
+      const { gateway } = opened;
+      return {
+        opened,
+        fill: () => (Object.assign(gateway.orders[0]!, { filledAt: '20291231 21:40:00 US/Eastern' }), gateway.setPrice(265598, 111)),
+      };
+    },
+  },
+];
+
+test.for(fillsAtNight.flatMap((one) => (['slept', 'was off'] as const).map((absence) => ({ ...one, absence }))))(
+  '$broker tells when a stop was filled while this computer $absence',
+  async ({ open, nerithId, absence }) => {
+    const { opened, fill } = await open();
+    await using _ = opened;
+    const { clock, push } = opened;
+    let { account } = opened;
+    account.stagePlaceOrder({ ...stop, action: 'BUY', auxPrice: '110', nerithId });
+    await push();
+    if (absence === 'was off') await account.close();
+    fill();
+    clock.set(12 * 60 * minute);
+    if (absence === 'was off') {
+      const ledger = { savedState: account.git.exportState() };
+      account = new UnifiedTradingAccount(opened.connectAgain(), { clock, log: { info: () => {}, warn: () => {} }, ledger });
+      await account.connection.connect();
+    }
+    await passMinutes({ account, clock }, 5);
+    const timestamp: unknown = expect.stringMatching(/^2030-01-01T12:/);
+    expect(account.git.tradeHistory()).toMatchObject([{ quantity: '2', timestamp, filledAt: '2030-01-01T02:40:00.000Z' }]);
+    await account.close();
+  },
+);
+
 test.for(['an hour of looks', 'a week of sleep', 'a week off'] as const)('a fill without a price gets it after %s', async (meanwhile) => {
   await using opened = await openGatewayAccount();
   const { gateway, clock, push } = opened;

@@ -10,13 +10,15 @@ interface Fill {
   filledQty?: string;
   filledPrice?: string;
   coinFee?: string;
+  filledAt?: number;
 }
 
 /** What an order has filled, as far as the broker says. */
-export const fillOf = ({ order, avgFillPrice, coinFee }: OpenOrder): Fill => ({
+export const fillOf = ({ order, avgFillPrice, coinFee, filledAt }: OpenOrder): Fill => ({
   ...(isSetDecimal(order.filledQuantity) && { filledQty: order.filledQuantity.toFixed() }),
   ...(avgFillPrice && { filledPrice: avgFillPrice }),
   ...(coinFee && { coinFee }),
+  ...(filledAt && { filledAt }),
 });
 
 /**

@@ -332,6 +332,27 @@ test('a sale by a stop is told from one that was pressed', () => {
   ).toEqual([undefined, true, undefined, undefined, undefined, true, undefined]);
 });
 
+test.for([
+  ['between the order and its news', Date.UTC(2030, 0, 1, 0, 0, 30), '2030-01-01T00:00:30.000Z'],
+  ['before the order', Date.UTC(2029, 11, 31), undefined],
+  ['after its news', Date.UTC(2030, 0, 2), undefined],
+  ['at no time', NaN, undefined],
+] as const)('a fill that the broker tells as made %s, the trades have as of %s', ([, filledAt, shown]) => {
+  const news = sync({ ...filled('1', '1', '100'), filledAt }, { status: 'filled', orderId: '2', filledAt });
+  const commits = commitsOf([
+    [
+      [buy(), submitted('1')],
+      [buy(), submitted('2')],
+    ],
+    news,
+  ]);
+  expect(
+    ledgerOf(commits)
+      .tradeHistory()
+      .map((trade) => trade.filledAt),
+  ).toEqual([shown, shown]);
+});
+
 test('what an account held when it was first read is told from what came later', () => {
   const commits = commitsOf([[reconcile('150', '1')], [reconcile('20', '1')]]);
   const [later, first] = ledgerOf(commits).tradeHistory();

@@ -52,6 +52,7 @@ export function parseOperationResult(action: OperationAction, answer: unknown): 
     ...(filledQty !== undefined && { filledQty }),
     ...(filledPrice !== undefined && { filledPrice }),
     ...(coinFee !== undefined && { coinFee }),
+    ...(typeof raw['filledAt'] === 'number' && { filledAt: raw['filledAt'] }),
     ...((raw['side'] === 'BUY' || raw['side'] === 'SELL') && { side: raw['side'] }),
     raw,
   };
