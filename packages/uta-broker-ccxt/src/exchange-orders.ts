@@ -264,10 +264,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     assertExact(client, market, changedTo);
     const { orderType, auxPrice } = changedTo;
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
+    const movesStop = orderType.startsWith('STP') && !auxPrice.eq(record.openOrder.order.auxPrice);
+    if (movesStop && wasSetOff)
+      throw new OrderRefused('The stop price was reached, and only the limit waits now: change that, or cancel the order');
     const trigger = orderType.startsWith('STP') && !wasSetOff ? auxPrice.toFixed() : undefined;
-    if (trigger !== undefined && !auxPrice.eq(record.openOrder.order.auxPrice)) {
-      assertStopAhead(changedTo, await lastPriceIfTold(key));
-    }
+    if (movesStop) assertStopAhead(changedTo, await lastPriceIfTold(key));
     const type = orderType.endsWith('LMT') ? 'limit' : 'market';
     const form = family.changeRequest({ ...record.openOrder, order: changedTo }, type, trigger, record.libraryOrder);
     if (form === undefined) throw new OrderRefused(`${name} cannot change such an order: cancel it and place another`);
