@@ -20,7 +20,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 0, 100, 0, 90],
     ],
-    'Your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and 100 AAPL have come → Probably assigned by the broker. Probably expired, or settled in money: the last day is over',
+    'Your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and 100 AAPL have come → Probably assigned by the broker (AAPL put 90 2030-01-18). Probably expired, or settled in money: the last day is over (AAPL call 110 2030-01-18)',
   ],
   [
     [
@@ -36,7 +36,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 300, 200, 80, 80],
     ],
-    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably expired, or settled in money: the last day is over. Probably assigned by the broker',
+    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably expired, or settled in money: the last day is over (AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
   ],
   [
     [
@@ -52,7 +52,7 @@ test.for<[Row[], string]>([
       [share, 100, 0, 80],
       [{ symbol: 'SPY', secType: 'STK' }, 0, 10, 0, 500],
     ],
-    'Your 1 short AAPL call 110 2030-01-18 is gone, your 100 AAPL are gone, and 10 SPY have come → Probably assigned by the broker. No order from here has done that',
+    'Your 1 short AAPL call 110 2030-01-18 is gone, your 100 AAPL are gone, and 10 SPY have come → Probably assigned by the broker (AAPL call 110 2030-01-18). No order from here has done that (SPY)',
   ],
   [[[perpetual, -3, -1]], 'Your 2 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],

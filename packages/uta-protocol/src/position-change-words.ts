@@ -30,8 +30,12 @@ export function positionChangeWords(changes: readonly PositionChange[], today: s
   if (others > 0) named.push(others === 1 ? 'another position has changed' : `${others} other positions have changed`);
   const last = named.pop() ?? '';
   const sentence = named.length === 0 ? last : `${named.join(', ')}, and ${last}`;
-  const reasons = new Set(changes.flatMap((change) => reasonOf(change, changes, today) ?? []));
-  return `${capitalize(sentence)} → ${[...reasons].join('. ') || 'No order from here has done that'}`;
+  const changesByReason = Map.groupBy(changes, (change) => reasonOf(change, changes, today));
+  changesByReason.delete(undefined);
+  const namesOf = (some: readonly PositionChange[]) =>
+    some.length > maxNamed ? `${some.length} of them` : some.map(({ contract }) => instrumentWords(contract).name).join(', ');
+  const reasons = [...changesByReason].map(([reason, some]) => (changesByReason.size > 1 ? `${reason} (${namesOf(some)})` : reason));
+  return `${capitalize(sentence)} → ${reasons.join('. ') || 'No order from here has done that'}`;
 }
 
 /** The same as a reader writes numbers: the ledger keeps these words. How much has gone or come stands first in each part. */
