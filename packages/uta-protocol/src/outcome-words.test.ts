@@ -126,6 +126,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Changed',
     'Buy 10 AAPL (share, USD) at 91.00 USD or less, valid until the close.',
   ],
+  [
+    'a change with which the order was filled at once',
+    change,
+    accepted('submitted'),
+    { orders: [{ ...atBroker('1', '91', '10'), avgFillPrice: '90.5', orderState: { status: 'Filled' } }] },
+    'Changed',
+    /^Buy 10 AAPL .* at 91\.00 USD or less, .*\. Filled: 10 at 90\.50\.$/,
+  ],
   ['a cancellation', cancellation, accepted('cancelled'), { orders: [atBroker('1', '90')] }, 'Cancelled', `${wordsOfLimit}.`],
   ['one that came too late', cancellation, accepted('filled'), {}, 'The order was not cancelled', /^It is too late: the order was filled/],
   [

@@ -155,7 +155,8 @@ function fateReport(
     const text = newest
       ? orderSentence({ ...newest, order: { ...newest.order, ...changes } }, formats)
       : capitalize(words.order ?? sentenceOf(words));
-    return { kind: 'done', title: pastTense[verb] ?? 'Done', text: `${text}.` };
+    const isFilled = operation.action === 'modifyOrder' && newest?.orderState.status === 'Filled';
+    return { kind: 'done', title: pastTense[verb] ?? 'Done', text: isFilled ? `${text}. ${endWords(newest, formats)}` : `${text}.` };
   }
   switch (status) {
     case 'filled': {
@@ -201,11 +202,8 @@ function fateReport(
         return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
       }
       if (order && !isWorking(order)) {
-        const ended = order.orderState.status === 'Filled' ? 'filled' : 'cancelled';
-        const fill = { filledQty: order.order.filledQuantity ?? '', filledPrice: order.avgFillPrice ?? '' };
-        const ending = outcomeWords({ action: 'placeOrder', success: true, status: ended, ...fill }, formats, order.contract);
-        const title = `Too late: the order was ${ended} before`;
-        return { kind: 'refused', title, text: `${orderSentence(order, formats)}. ${capitalize(ending)}.` };
+        const title = `Too late: the order was ${endOf(order)} before`;
+        return { kind: 'refused', title, text: `${orderSentence(order, formats)}. ${endWords(order, formats)}` };
       }
       const why = error && withFullStop(capitalize(plain(reasonWords(error), here)));
       const consequence = isTrade ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`;
@@ -226,6 +224,14 @@ function fateReport(
     ? 'We look for the order for a day, and send nothing twice. Look at the broker before you place it again.'
     : 'The order will tell within minutes whether it arrived.';
   return { kind: 'unknown', title: 'Nobody knows yet whether it was sent', text: `The broker’s answer was lost. ${next} ${whole}` };
+}
+
+const endOf = ({ orderState }: JsonForm<OpenOrder>) => (orderState.status === 'Filled' ? 'filled' : 'cancelled');
+
+/** What an order has come to that waits no more. */
+function endWords(order: JsonForm<OpenOrder>, formats: NumberFormats): string {
+  const fill = { filledQty: order.order.filledQuantity ?? '', filledPrice: order.avgFillPrice ?? '' };
+  return `${capitalize(outcomeWords({ action: 'placeOrder', success: true, status: endOf(order), ...fill }, formats, order.contract))}.`;
 }
 
 const isAtMarket = (operation: JsonOperation): boolean =>
