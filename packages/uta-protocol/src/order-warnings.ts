@@ -40,8 +40,6 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   filledWithoutExits: Decimal | undefined;
   quote: JsonForm<Quote> | undefined;
   obligations: readonly NewObligation[];
-  /** What becomes of it while the exchanges are closed. */
-  closedMarket: string | undefined;
   /** The smallest quantity that is traded. */
   quantityStep: string | undefined;
 }
@@ -71,7 +69,6 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     quote,
     quantityStep,
     obligations,
-    closedMarket,
   } = warned;
   const loss =
     resultingOrder?.tpsl?.stopLoss && !isPaper
@@ -105,7 +102,6 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
         ? `A stop would sell nothing then, since fewer coins are free than it is for: ${ordersSentence(exitsMadeTooLarge, formats)}.`
         : `What was to end its position goes on, and could open another one. Cancel that, too: ${ordersSentence(exitsMadeTooLarge, formats)}.`),
     limitWarning(warned, missingReadings),
-    closedMarket,
   ].filter((text) => typeof text === 'string');
 }
 

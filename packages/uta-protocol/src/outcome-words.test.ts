@@ -43,7 +43,15 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     accepted('submitted', { side: 'SELL' }),
     {},
     'The order waits at the broker',
-    /^Sell all of AAPL .* at the market\. The market is closed until Monday .*\. It is carried out then/,
+    /^Sell all of AAPL .* at the market\. The stock market is closed until Monday .*\. Orders wait until then, and can be cancelled\.$/,
+  ],
+  [
+    'one in London, which trades in dollars, too',
+    { ...sale, contract: { ...contract, primaryExchange: 'LSEETF' } },
+    accepted('submitted', { side: 'SELL' }),
+    {},
+    'The order waits at the broker',
+    /If the market is closed/,
   ],
   ['a coin, which has no such hours', coin, accepted('submitted'), {}, 'The order waits at the broker', /If the market is closed/],
   [
@@ -76,7 +84,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     accepted('submitted'),
     {},
     'The order waits at the broker',
-    /^Buy 10 AAPL \(share, USD\) at 90\.00 USD or less, valid until the close\. The market is closed until Monday .*\. The order is valid for that day\.$/,
+    /^Buy 10 AAPL \(share, USD\) at 90\.00 USD or less, valid until the close\. The stock market is closed until Monday .*\. Orders wait until then/,
   ],
   [
     'one that is also valid outside those hours',

@@ -1000,12 +1000,12 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   expect(warningsOf(placing('BUY', 1))).toEqual([
     expect.stringMatching(/^This account’s limit will refuse it: Cooldown active for AAPL until Saturday, \d\d:[14]0 \S+\.$/),
   ]);
-  const lines = linesOf([placing('BUY', 1, limit(90), instrument('IBM'))], account);
-  expect([lines[0], lines.at(-1)]).toEqual([
-    'Buy 1 IBM (share, USD) at 90 USD or less, valid until the close',
-    expect.stringMatching(/^The market is closed until Monday, \d\d:[03]0 \S+\. The order is valid for that day\.$/),
-  ]);
-  expect(warningsOf(placing('BUY', 1, {}, coin))).toEqual([]);
+  const hoursFor = (...commit: object[]) => linesOf(commit, account).filter((line) => line.includes('is closed'));
+  const atOpening = expect.stringMatching(/^The stock market is closed until Monday, \d\d:[03]0 \S+\. Orders wait until then/);
+  const [ibm, abroad] = [instrument('IBM'), instrument('VWRA', { primaryExchange: 'LSEETF' })];
+  expect(hoursFor(placing('BUY', 1, limit(90), ibm), placing('BUY', 1, { tif: 'GTC' }, instrument('F')))).toEqual([atOpening]);
+  for (const other of [placing('BUY', 1, {}, coin), placing('BUY', 1, {}, abroad), placing('BUY', 1, { ...limit(90), tif: 'GTC' }, ibm)])
+    expect(hoursFor(other)).toEqual([]);
   // That pause only begins with the first one, whenever he sends both.
   const both = [placing('BUY', 1, {}, coin), placing('BUY', 1, {}, coin)] as never as Operations;
   expect(weigh(both, account).operations[1]?.warnings).toEqual([expect.stringMatching(/: Cooldown active for SOL: 60s remaining\.$/)]);

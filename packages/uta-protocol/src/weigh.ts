@@ -40,7 +40,7 @@ import { getOperationSymbol } from './ledger.ts';
 import { numberLimit } from './limits.ts';
 import { marketPricesOf, type MarketPrices } from './market-price.ts';
 import { moneyOf } from './order-money.ts';
-import { closedMarketWords } from './market-hours.ts';
+import { closedMarketWords, waitsForOpening } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
 import { orderWarnings } from './order-warnings.ts';
@@ -57,6 +57,8 @@ export interface Weighed extends MissingReadings {
   cash?: { now: Decimal; after: Decimal; currency: string } | undefined;
   /** The share of the account in the symbol of the only order, with the limit for it. */
   share?: (PositionShare & { limit?: Decimal | undefined }) | undefined;
+  /** What becomes of orders while the exchanges are closed. */
+  closedMarket?: string | undefined;
   /** What the operations close of that is held now. Undefined when it isn't known. */
   endedPositionsText?: string | undefined;
 }
@@ -150,9 +152,6 @@ export class Weighing {
     const closed = operation.action === 'closePosition' && position;
     // For a purchase that the owner's own limit refuses nothing is cancelled.
     const makingWay = operation.action === 'placeOrder' && verdict.says !== 'no' ? ordersMakingWay(orders ?? [], operation, position) : [];
-    // What is refused doesn't wait for the opening.
-    const isTaken = verdict.says !== 'no' && makingWay.length === 0;
-    const closedMarket = isTaken ? closedMarketWords(operation, this.#readings.nextOpening, this.#formats) : undefined;
     const weighed = {
       ...moneyOf(operation, { contract, resultingOrder, position, market }),
       operation,
@@ -178,7 +177,6 @@ export class Weighing {
       quote,
       quantityStep,
       obligations,
-      closedMarket,
     };
     this.#weighed.push({ ...weighed, warnings: orderWarnings(warned, terms) });
     if (verdict.says === 'no' || filledMeanwhile !== undefined) return;
@@ -200,12 +198,16 @@ export class Weighing {
   }
 
   result(): Weighed {
-    const [operations, positions] = [this.#weighed, this.#readings.positions];
+    const { positions, nextOpening } = this.#readings;
+    const operations = this.#weighed;
+    // What is refused waits for nothing.
+    const waits = operations.some((one) => one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && waitsForOpening(one.operation));
     return {
       operations,
       total: totalOf(operations),
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
       share: shareToTell(operations, this.#readings.limits),
+      closedMarket: nextOpening && waits ? closedMarketWords(nextOpening, this.#formats) : undefined,
       endedPositionsText: endedPositionsTextOf(
         this.#operations,
         positions,

@@ -39,13 +39,14 @@ export interface HeldUpPlan {
 export const heldUpWords = ({ title, count }: HeldUpPlan, lastly: string, { runAgain }: { runAgain: string }): string =>
   `${quoted(truncate(title, 100))} was due again ${count > 1 ? `${count} times, last ` : ''}${lastly}, and could prepare nothing here while this waits. If you want that order too, ${runAgain} once you have decided.`;
 
-/** All warnings, a line each. With several operations each says which one it is about. */
-export const warningLines = ({ operations }: Weighed): string[] => [
+/** All warnings, a line each. With several operations each says which one it is about. The hours of the exchanges are the same for all. */
+export const warningLines = ({ operations, closedMarket }: Weighed): string[] => [
   ...new Set(
     operations.flatMap(({ words, warnings }) =>
       warnings.map((text) => (operations.length === 1 ? text : `${shortOperationName(words)}: ${text}`)),
     ),
   ),
+  ...(closedMarket ? [closedMarket] : []),
 ];
 
 /** All that make way for purchases, each once. */

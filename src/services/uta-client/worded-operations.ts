@@ -7,7 +7,7 @@ import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account
 import { historyPartOf } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit } from '@corvask/uta-protocol/ledger.ts';
-import { followsMarketClock } from '@corvask/uta-protocol/market-hours.ts';
+import { followsMarketClock, nextOpeningOf } from '@corvask/uta-protocol/market-hours.ts';
 import { neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { sentenceOf, type OperationWords } from '@corvask/uta-protocol/order-words.ts';
 import { outcomeReport, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
@@ -76,7 +76,7 @@ export async function previewForAgent(
     const marks = [...warnings, ...(mayBeRefused ? [closedWarning] : [])].map((warning) => ` [warning: ${warning}]`);
     return lineOf(words) + marks.join('');
   });
-  const comesTo = [...moneyWords(weighed), failedReadingWords(weighed)].filter((line) => line !== undefined);
+  const comesTo = [...moneyWords(weighed), weighed.closedMarket, failedReadingWords(weighed)].filter((line) => line !== undefined);
   return { ownerReads, ...(comesTo.length > 0 && { comesTo }) };
 }
 
@@ -107,7 +107,7 @@ export async function readOutcomes(
       ? ifAnswered(account.getMarketClock())
       : undefined,
   ]);
-  const nextOpening = market?.isOpen === false ? market.nextOpen : undefined;
+  const nextOpening = nextOpeningOf(market, systemClock.now());
   const readings = { history, orders, isPaper: account.simulated, nextOpening, formats: neutralFormats, here: remediesInChat };
   return operations.map((operation, index) => outcomeReport(operation, { ...readings, result: results[index] }));
 }

@@ -3,7 +3,7 @@ import type { MarketClock } from '@corvask/uta-protocol/broker.ts';
 import { historyPartOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { withoutMarks } from '@corvask/uta-protocol/ledger.ts';
-import { followsMarketClock } from '@corvask/uta-protocol/market-hours.ts';
+import { followsMarketClock, nextOpeningOf } from '@corvask/uta-protocol/market-hours.ts';
 import { outcomeReport, type OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
@@ -53,7 +53,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
     history: history.data?.orders ?? [],
     orders: [...(working?.orders ?? []), ...operations.flatMap((operation) => orderOf(operation) ?? [])],
     isPaper: account.simulated === true,
-    nextOpening: market?.isOpen === false ? market.nextOpen : undefined,
+    nextOpening: nextOpeningOf(market, Date.now()),
     formats: wordFormats(),
   };
   const id = `outcome-${hash}`;

@@ -97,9 +97,10 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
 }
 
 /** What must stay the same before the owner's click counts. Amounts move with the price, the words and warnings don't. */
-export const decisionFingerprint = ({ operations, isLoading, failedReadings }: Weighed): string =>
+export const decisionFingerprint = ({ operations, closedMarket, isLoading, failedReadings }: Weighed): string =>
   JSON.stringify([
     isLoading,
     failedReadings,
+    closedMarket !== undefined,
     operations.map(({ words, warnings }) => [sentenceOf(words), warnings.join().replaceAll(/[\d.,]+/g, '')]),
   ]);

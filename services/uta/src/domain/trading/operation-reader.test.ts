@@ -11,14 +11,14 @@ const held = (quantity: string) => [{ contract, side: 'long', quantity }];
 /** `broker` answers at once, fails, or stays silent for the price. */
 function open() {
   const clock = manualClock();
-  const broker = { price: async () => ({ last: '100' }), positions: async () => held('10') };
+  const broker = { price: async () => ({ last: '100' }), positions: async () => held('10'), details: null as object | null };
   let quotes = 0;
   let clockReadings = 0;
   const getMarketClock = async () => ((clockReadings += 1), { isOpen: false, nextOpen: new Date('2030-01-07T14:30:00Z') });
   const reader = new OperationReader({
     git: { byNewestId: (operation) => operation },
     reader: { getAccount: async () => ({}), getWaitingOrders: async () => [], getSettledPositions: () => broker.positions() } as never,
-    market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => null, getMarketClock } as never,
+    market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => broker.details, getMarketClock } as never,
     guard: { cooldownSecondsBySymbol: () => [] },
     fx: undefined,
     holdings: new Holdings(clock),
@@ -74,6 +74,17 @@ test('a card that stays open asks the broker once a minute when the market opens
   await clock.advance(10_000);
   await reader.read([purchase]);
   expect(clockReadings()).toBe(2);
+});
+
+test.for([
+  ['NASDAQ', '2030-01-07T14:30:00.000Z'],
+  ['LSEETF', undefined],
+  [undefined, undefined],
+])('a share that is held, and listed at %s, opens at %s', async ([primaryExchange, nextOpening]) => {
+  const { reader, broker } = open();
+  if (primaryExchange) broker.details = { contract: { ...contract, primaryExchange } };
+  const close = { action: 'closePosition', contract: { ...contract, exchange: 'SMART', primaryExchange: '' } } as JsonOperation;
+  expect((await reader.read([close])).nextOpening).toBe(nextOpening);
 });
 
 test('a close that would end another position by now is told, but for less of the same and for one that nobody can read', async () => {
