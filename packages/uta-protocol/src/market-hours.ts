@@ -25,6 +25,5 @@ export function waitsForOpening(operation: JsonOperation): boolean {
   return !order.outsideRth && (['DAY', ''].includes(order.tif) || (order.tif === 'GTC' && isAtMarket(order)));
 }
 
-/** What becomes of such orders. */
 export const closedMarketWords = (nextOpening: string, { time }: NumberFormats): string =>
-  `The stock market is closed until ${time(Date.parse(nextOpening))}. Orders wait until then, and can be cancelled.`;
+  `The stock market is closed until ${time(Date.parse(nextOpening))}.`;

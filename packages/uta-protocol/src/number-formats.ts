@@ -13,8 +13,10 @@ export interface NumberFormats {
 const timeFormat =
   (locale?: string, options: Intl.DateTimeFormatOptions = {}) =>
   (ms: number): string => {
-    const isToday = new Date(ms).toDateString() === new Date().toDateString();
-    return new Date(ms).toLocaleString(locale, { ...(!isToday && { weekday: 'long' }), hour: 'numeric', minute: '2-digit', ...options });
+    const date = new Date(ms);
+    const clock = date.toLocaleTimeString(locale, { hour: 'numeric', minute: '2-digit', ...options });
+    const isToday = date.toDateString() === new Date().toDateString();
+    return isToday ? clock : `${date.toLocaleDateString('en', { weekday: 'long' })} ${clock}`; // within an English sentence
   };
 
 const allDigits = { maximumFractionDigits: 100 };

@@ -38,7 +38,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Buy 1 ESZ6 future (NASDAQ, USD) at the market, valid until the close',
   ],
   [placing({ totalQuantity: '3', filledQuantity: '3' }), 'Buy 3 AAPL (share, NASDAQ, USD) at the market, valid until the close'],
-  [placing({ cashQty: '5' }, coin), 'Buy ETH/BTC for 5 BTC (coin) at the market, valid until the close'],
+  [placing({ cashQty: '5' }, coin), 'Buy ETH/BTC for 5 BTC (coin) at the market, valid for one day'],
   [
     placing({ action: 'SELL', totalQuantity: '5', orderType: 'exit', lmtPrice: '0.09', auxPrice: '0.04', tif: 'GTC' }, coin),
     'Sell 5 ETH/BTC (coin) at 0.09 BTC or more, or once the price falls to 0.04 BTC, valid until cancelled',
@@ -171,7 +171,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   [placing({ totalQuantity: '3' }), expect.stringMatching(/valid until the close$/), { position: { side: 'short', quantity: '3' } }],
   [
     placing({ action: 'SELL', totalQuantity: '20' }, coin),
-    expect.stringMatching(/valid until the close, held 19.99 now, so it may be refused$/),
+    expect.stringMatching(/valid for one day, held 19.99 now, so it may be refused$/),
     { position: { side: 'long', quantity: '19.99' } },
   ],
   [placing({ totalQuantity: '5' }), expect.stringMatching(/valid until the close$/), { position: { side: 'long', quantity: '3' } }],

@@ -369,7 +369,9 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
     const value = order[field];
     if (value !== undefined && !priceFields.includes(field)) addTerm(fieldName(field), formats.price(String(value)));
   }
-  addTerm('valid', [validityWords(order), outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
+  const hasNoClose = outsideRth || contract.secType?.startsWith('CRYPTO');
+  const validity = order.tif === 'DAY' && hasNoClose ? 'for one day' : validityWords(order);
+  addTerm('valid', [validity, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
   const { takeProfit, stopLoss } = tpsl ?? {};
   addTerm('take profit', takeProfit && `at ${money(takeProfit.price)}`);
   addTerm(

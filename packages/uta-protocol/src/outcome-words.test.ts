@@ -43,7 +43,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     accepted('submitted', { side: 'SELL' }),
     {},
     'The order waits at the broker',
-    /^Sell all of AAPL .* at the market\. The stock market is closed until Monday .*\. Orders wait until then, and can be cancelled\.$/,
+    /^Sell all of AAPL .* at the market\. The stock market is closed until Monday [^.]*\.$/,
   ],
   [
     'one in London, which trades in dollars, too',
@@ -84,7 +84,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     accepted('submitted'),
     {},
     'The order waits at the broker',
-    /^Buy 10 AAPL \(share, USD\) at 90\.00 USD or less, valid until the close\. The stock market is closed until Monday .*\. Orders wait until then/,
+    /^Buy 10 AAPL \(share, USD\) at 90\.00 USD or less, valid until the close\. The stock market is closed until Monday [^.]*\.$/,
   ],
   [
     'one that is also valid outside those hours',
@@ -92,7 +92,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     accepted('submitted'),
     {},
     'The order waits at the broker',
-    `${wordsOfLimit}, also outside trading hours.`,
+    'Buy 10 AAPL (share, USD) at 90.00 USD or less, valid for one day, also outside trading hours.',
   ],
   [
     'one that is filled in part',

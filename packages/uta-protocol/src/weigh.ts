@@ -207,7 +207,8 @@ export class Weighing {
       total: totalOf(operations),
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
       share: shareToTell(operations, this.#readings.limits),
-      closedMarket: nextOpening && waits ? closedMarketWords(nextOpening, this.#formats) : undefined,
+      closedMarket:
+        nextOpening && waits ? `${closedMarketWords(nextOpening, this.#formats)} Orders wait until then, and can be cancelled.` : undefined,
       endedPositionsText: endedPositionsTextOf(
         this.#operations,
         positions,

@@ -152,7 +152,7 @@ test('the broker is asked once more before he reads what came of his order', asy
 test('a sale while the exchange is closed does not read as if it were sold', async () => {
   await using it = await bridge({ trading: account([close]) });
   it.trading.ledger.answers = [{ success: true, status: 'submitted', orderId: '9', side: 'SELL' }];
-  const waits = /1 submitted\nThe order waits at the broker\. Sell all of AAPL .*closed until Wednesday, \d\d:30/;
+  const waits = /1 submitted\nThe order waits at the broker\. Sell all of AAPL .*closed until Wednesday \d\d:30/;
   expect(await it.decide('push')).toMatchObject([{ result: { message: expect.stringMatching(waits) } }]);
 });
 
