@@ -254,7 +254,9 @@ function obligationsAddedBy(
     const written = optionsOf(group, right).filter((one) => sizeThen(one).lt(0));
     const isWriting = written.includes(own);
     const losesCover = ({ contract }: Holding) => byOption.get(contract)?.barePart.gt(before.byOption.get(contract)?.barePart ?? 0);
-    const uncovered = isWriting ? [] : written.filter(losesCover);
+    // Of a roll whose purchase is given up, the new option still waits to be written.
+    const goesOnWithout = (one: Holding) => (ends === 'bid' || ends === 'purchase') && one !== own && one.size.gte(0);
+    const uncovered = written.filter(isWriting ? goesOnWithout : losesCover);
     const moreQuantity = quantity.sub(before.quantity);
     // Whoever writes an option thinks of its strike, also where it takes the cover of another one.
     const morePrice = isWriting && own.size.lte(0) ? moreQuantity.mul(own.contract.strike) : price.sub(before.price);

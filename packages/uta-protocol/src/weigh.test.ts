@@ -783,6 +783,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       ? /You may have to deliver 100 AAPL .* which you don’t hold unless the purchase beside it is filled: /
       : /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
   ]),
+  ...[{}, limit(0.3)].map((terms): [string, object[], Account, RegExp] => [
+    'the same while the new call waits to be written',
+    [{ action: 'cancelOrder', orderId: '1' }],
+    {
+      held: [holding(100), heldOption(1, call, 'short')],
+      orders: [
+        waitingOrder('1', 'BUY', 1, terms, { contract: call }),
+        waitingOrder('2', 'SELL', 1, limit(3), { contract: option('C', 110) }),
+      ],
+    },
+    /^You may have to deliver 100 AAPL .* Cancel the order for AAPL call 110 2030-02-15 first\.$/,
+  ]),
   [
     'a put that was written without cover, and is not to be bought back for a profit any more',
     [{ action: 'cancelOrder', orderId: '1' }],
