@@ -134,6 +134,24 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
+test('a call that waited to be written until a stop had sold its shares is told once it is written', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  hold(opened, AAPL, 100);
+  await passMinutes(opened, 6);
+  await account.market.learnInstrument(`ibkr|${call}`);
+  account.stagePlaceOrder({ nerithId: `ibkr|${call}`, action: 'SELL', orderType: 'LMT', lmtPrice: '9', totalQuantity: '1', tif: 'GTC' });
+  await push();
+  account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '100', tif: 'GTC' });
+  await push();
+  gateway.setPrice(AAPL, 75);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+  gateway.setPrice(call, 10);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+});
+
 /** A purchase at a limit that waits, and a sale, both for the day and in one commit. */
 async function buyAndWrite(
   opened: Opened,

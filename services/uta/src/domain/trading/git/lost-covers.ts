@@ -57,7 +57,8 @@ export class LostCovers {
       const { quantity, written, contract } = obligation;
       const { quantity: uncoveredBefore = zero, written: writtenBefore = zero } = before.get(key) ?? {};
       // Whoever writes an option without cover knows that, and so does the owner who has sold the cover here: he was warned.
-      const isLoss = quantity.sub(uncoveredBefore).gt(Decimal.max(0, written.sub(writtenBefore)));
+      const known = this.#wasWrittenWithCover(commit, obligation) ? zero : Decimal.max(0, written.sub(writtenBefore));
+      const isLoss = quantity.sub(uncoveredBefore).gt(known);
       if (isLoss && !this.#isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
     }
     for (const { key, quantity } of this.#unboughtCovers(commit)) {
@@ -85,6 +86,19 @@ export class LostCovers {
       if (!order.commit?.operations.some((one) => one.action === 'placeOrder' && one.order.action === 'SELL' && isWritten(one))) return [];
       const ordered = toDecimal(terms?.order.totalQuantity ?? origin.closedQuantity ?? sizeOf(origin.contract).abs());
       return [{ key: `${covered} ${symbol}`, quantity: ordered.sub(toDecimal(told?.filledQty)).mul(multiplierOf(multiplier)) }];
+    });
+  }
+
+  /** Whether the commit tells of a sale that would have been covered when it was sent: it may have waited for its price until the shares were gone. */
+  #wasWrittenWithCover(commit: GitCommit<WireOrder>, { right, contract: { symbol } }: OpenObligation): boolean {
+    return commit.results.some((_, index) => {
+      const { commit: sentIn = commit, terms } = this.#orders.orderNamedBy(commit, index) ?? {};
+      const isSale = terms?.order.action === 'SELL' && terms.contract.symbol === symbol && terms.contract.right?.startsWith(right);
+      if (!isSale || sentIn === commit) return false;
+      const { positions } = sentIn.stateAfter;
+      const sold = { contract: terms.contract, side: 'short' as const, quantity: toDecimal(terms.order.totalQuantity) };
+      const [before, after] = [positions, [...positions, sold]].map((held) => obligationOf(held, symbol, right).quantity);
+      return after!.lte(before!);
     });
   }
 
