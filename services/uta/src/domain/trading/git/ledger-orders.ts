@@ -286,8 +286,10 @@ export class LedgerOrders {
   /** How much there is after a commit that an order would end. */
   #heldFor({ contract, order }: LedgerOrder, commit: GitCommit<WireOrder>): Decimal {
     const listed = positionsEndedBy({ contract, order }, commit.stateAfter.positions).map(({ quantity }) => quantity);
-    // The list of a push isn't behind, and shows also what was closed elsewhere or has filled unheard. Without one the ledger's own count has to do.
-    const counted = tellsAccount(commit) ? 0 : signed(order.action, this.fills.positionBook.sizeOf(contract.nerithId ?? '')).neg();
+    // The list of a push shows also what was closed elsewhere or has filled unheard. Without one the ledger's own count has to do, and for a stop it counts as
+    // well: a list may show a purchase later than a push waits for it.
+    const isListEnough = tellsAccount(commit) && !waitsForTrigger(order.orderType);
+    const counted = isListEnough ? 0 : signed(order.action, this.fills.positionBook.sizeOf(contract.nerithId ?? '')).neg();
     return Decimal.max(Decimal.sum(0, ...listed), counted);
   }
 
