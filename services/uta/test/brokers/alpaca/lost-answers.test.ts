@@ -1,3 +1,4 @@
+import { pause } from '@corvask/base/clock.ts';
 import { alpacaKeys } from '@corvask/testing/alpaca-exchange.ts';
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { expect, test } from 'vitest';
@@ -110,6 +111,21 @@ test.for([
   account.stagePlaceOrder(limit);
   expect((await push()).rejected[0]?.error).toBe(`Nothing was sent: ${reason}`);
   expect(alpaca.orders).toEqual([]);
+});
+
+test('a change that is answered after a minute, with a new order, is never said to have come to nothing', async () => {
+  await using opened = await openAtAlpaca();
+  const { alpaca, account, clock, push } = opened;
+  account.stagePlaceOrder(limit);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  alpaca.delayAnswer(/^PATCH/, pause(60_000, clock));
+  account.stageModifyOrder({ orderId, lmtPrice: '91' });
+  const { hash } = await push();
+  for (let minute = 0; minute < 10; minute += 1) {
+    await pause(60_000, clock);
+    await account.orderSync.sync();
+  }
+  expect(account.git.show(hash)?.results).toMatchObject([{ status: 'unknown' }]);
 });
 
 test.for([

@@ -406,7 +406,8 @@ export class LedgerOrders {
       if (isCancellation ? status !== 'submitted' : showsChanges(now, operation.changes)) {
         if (!isCancellation && order.terms) order.terms = { ...order.terms, order: { ...order.terms.order, ...operation.changes } };
         this.#lateAnswers.set(result, { action, success: true, status: isCancellation ? status : 'submitted', orderId: ref.orderId });
-      } else {
+      } else if (isCancellation || status !== 'cancelled') {
+        // A broker may cancel an order to make a new one of it, which only the lost answer has named.
         if (isCancellation) order.cancelledBy = undefined; // if it ends later, that is news
         this.#lateAnswers.set(result, failedResult(action, unchangedText));
         insertByTime(this.#history, { ...change, error: unchangedText });
