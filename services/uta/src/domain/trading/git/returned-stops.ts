@@ -132,7 +132,8 @@ const isLostSale = ({ operation, result }: CommitStep): boolean => operation.act
 /** Without ties to other orders, which may be gone. */
 function placementOf({ contract, order }: LedgerOrder, unguarded: Decimal): Placement {
   const { filledQuantity: _, ...terms } = order;
-  const totalQuantity = wholeAs(order, contract, Decimal.min(unfilledQuantity(order), unguarded));
+  const size = decimalIfSet(order.totalQuantity) ? unfilledQuantity(order) : unguarded; // a stop from an exchange's app is for whatever is held
+  const totalQuantity = wholeAs(order, contract, Decimal.min(size, unguarded));
   const again = copyOrder({ ...terms, orderId: 0, parentId: 0, ocaGroup: '', totalQuantity });
   return { action: 'placeOrder', contract, order: again, clientOrderId: newClientId() };
 }
