@@ -152,6 +152,31 @@ test('a call that waited to be written until a stop had sold its shares is told 
   expect(toldBy(opened)).toEqual([uncoveredCall]);
 });
 
+test('a call without cover is told where only the sale of a roll has filled, since the old call was assigned, until its owner rolls that himself', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  hold(opened, AAPL, 100);
+  hold(opened, lowerCall, -1);
+  await passMinutes(opened);
+  for (const id of [lowerCall, call]) await account.market.learnInstrument(`ibkr|${id}`);
+  const roll = { orderType: 'LMT', totalQuantity: '1', tif: 'GTC' };
+  account.stagePlaceOrder({ ...roll, nerithId: `ibkr|${lowerCall}`, action: 'BUY', lmtPrice: '0.05' });
+  account.stagePlaceOrder({ ...roll, nerithId: `ibkr|${call}`, action: 'SELL', lmtPrice: '9' });
+  await push();
+  gateway.book.positions.clear();
+  gateway.book.cancel(gateway.orders[0]!);
+  await passMinutes(opened, 3);
+  expect(toldBy(opened)).toEqual([]);
+  gateway.setPrice(call, 10);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+  account.stagePlaceOrder({ nerithId: `ibkr|${call}`, action: 'BUY', orderType: 'MKT', totalQuantity: '1', tif: 'DAY' });
+  account.stagePlaceOrder({ nerithId: `ibkr|${lowerCall}`, action: 'SELL', orderType: 'MKT', totalQuantity: '1', tif: 'DAY' });
+  await push();
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+});
+
 /** A purchase at a limit that waits, and a sale, both for the day and in one commit. */
 async function buyAndWrite(
   opened: Opened,

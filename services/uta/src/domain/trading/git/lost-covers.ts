@@ -57,7 +57,9 @@ export class LostCovers {
       const { quantity, written, contract } = obligation;
       const { quantity: uncoveredBefore = zero, written: writtenBefore = zero } = before.get(key) ?? {};
       // Whoever writes an option without cover knows that, and so does the owner who has sold the cover here: he was warned.
-      const known = this.#wasWrittenWithCover(commit, obligation) ? zero : Decimal.max(0, written.sub(writtenBefore));
+      const planned = this.#plannedGap(commit, obligation);
+      if (planned?.gt(0)) this.#losses.delete(key);
+      const known = planned?.isZero() ? zero : Decimal.max(0, written.sub(writtenBefore));
       const isLoss = quantity.sub(uncoveredBefore).gt(known);
       if (isLoss && !this.#isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
     }
@@ -89,17 +91,30 @@ export class LostCovers {
     });
   }
 
-  /** Whether the commit tells of a sale that would have been covered when it was sent: it may have waited for its price until the shares were gone. */
-  #wasWrittenWithCover(commit: GitCommit<WireOrder>, { right, contract: { symbol } }: OpenObligation): boolean {
-    return commit.results.some((_, index) => {
-      const { commit: sentIn = commit, terms } = this.#orders.orderNamedBy(commit, index) ?? {};
-      const isSale = terms?.order.action === 'SELL' && terms.contract.symbol === symbol && terms.contract.right?.startsWith(right);
-      if (!isSale || sentIn === commit) return false;
-      const { positions } = sentIn.stateAfter;
-      const sold = { contract: terms.contract, side: 'short' as const, quantity: toDecimal(terms.order.totalQuantity) };
-      const [before, after] = [positions, [...positions, sold]].map((held) => obligationOf(held, symbol, right).quantity);
-      return after!.lte(before!);
-    });
+  /**
+   * Where the commit tells of an option that the owner has written: how much was to be without cover once all had filled that was sent with it. It may have
+   * waited for its price until the shares were gone.
+   */
+  #plannedGap(commit: GitCommit<WireOrder>, { right, contract: { symbol }, quantity }: OpenObligation): Decimal | undefined {
+    const isForIt = ({ contract }: { contract: Contract }) => contract.symbol === symbol;
+    const sale = [...commit.results.keys()]
+      .map((index) => this.#orders.orderNamedBy(commit, index))
+      .find((order) => order?.terms?.order.action === 'SELL' && isForIt(order.terms) && order.terms.contract.right?.startsWith(right));
+    const sentIn = sale?.commit;
+    if (!sentIn || !isOwnersDecision(sentIn)) return undefined;
+    const orders = sentIn.operations.flatMap((one, index) =>
+      one.action === 'placeOrder' && isForIt(one) ? { ...one, index, now: this.#orders.orderNamedBy(sentIn, index) } : [],
+    );
+    const isPurchaseToCome = orders.some(({ order, now }) => order.action === 'BUY' && now && statusOf(now) === 'submitted');
+    if (sentIn === commit || isPurchaseToCome) return quantity;
+    const toCome = orders
+      .filter(({ index }) => sentIn.results[index]?.status !== 'filled')
+      .map(({ contract, order }) => ({
+        contract,
+        side: order.action === 'SELL' ? ('short' as const) : ('long' as const),
+        quantity: toDecimal(order.totalQuantity),
+      }));
+    return obligationOf([...sentIn.stateAfter.positions, ...toCome], symbol, right).quantity;
   }
 
   /** Whether the owner has traded the symbol here by this commit, or it tells that what he has sent at the market was filled later. */
