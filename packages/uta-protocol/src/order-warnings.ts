@@ -112,7 +112,7 @@ const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
  * Whether the last day of an option or a future is over: of American options once their exchange has closed, else everywhere. Of some only the month is
  * known.
  */
-function hasExpired(contract: Partial<JsonForm<Contract>>, now: number): boolean {
+export function hasExpired(contract: Partial<JsonForm<Contract>>, now: number): boolean {
   const { secType, currency, lastTradeDateOrContractMonth: date = '' } = contract;
   if (date.length !== 8) return false;
   if (secType === 'OPT' && currency === 'USD') return digitsOf(newYorkTime.format(now)) > `${date}1615`;

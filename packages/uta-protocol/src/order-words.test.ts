@@ -216,3 +216,12 @@ test.for([placing({}), { action: 'cancelOrder', orderId: '7' }, { action: 'new' 
 test('an exit is known whole after its order has filled', () => {
   expect(operationWords({ action: 'cancelOrder', orderId: '7' }, { order: exit }).isIncomplete).toBe(false);
 });
+
+test('a stop for whatever is held then names no quantity, and is known whole', () => {
+  const { totalQuantity: _, ...order } = stop.order;
+  const ofApp = { ...stop, orderId: '7', order, endsWithPosition: true as const };
+  expect(operationWords({ action: 'cancelOrder', orderId: '7' }, { order: ofApp })).toMatchObject({
+    order: expect.stringMatching(/^Sell all AAPL /),
+    isIncomplete: false,
+  });
+});

@@ -385,14 +385,15 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
     Number(filledQuantity ?? 0) > 0 && !unfilledQuantity(order).isZero() && `${formats.number(String(filledQuantity))} so far`,
   );
 
-  const size = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
+  const isForWhole = totalQuantity === undefined && one.endsWithPosition === true; // such as a stop from an exchange's own app
+  const size = isForWhole ? 'all ' : totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
   return {
     deed: `${verb} ${size}${name}${cashQty === undefined ? '' : ` for ${formats.price(String(cashQty))} ${inOneLine(contract.currency ?? '')}`.trimEnd()}`,
     price: priceWords(order, { money, bound, formats }),
     instrument,
     terms,
     isIncomplete:
-      (totalQuantity === undefined && cashQty === undefined) ||
+      (totalQuantity === undefined && cashQty === undefined && !isForWhole) ||
       (Boolean(parentId) && parents.length !== 1 && !(one.orderId && parents.length === 0)),
   };
 }

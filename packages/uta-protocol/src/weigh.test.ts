@@ -1017,7 +1017,13 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   expect(formatsOf('de').time(Date.parse('2030-01-07T14:30:00Z'))).toMatch(/^Monday \d\d:[03]0$/); // in the middle of an English sentence
   const [ibm, abroad] = [instrument('IBM'), instrument('VWRA', { primaryExchange: 'LSEETF' })];
   expect(hoursFor(placing('BUY', 1, limit(90), ibm), placing('BUY', 1, { tif: 'GTC' }, instrument('F')))).toEqual([atOpening]);
-  for (const other of [placing('BUY', 1, {}, coin), placing('BUY', 1, {}, abroad), placing('BUY', 1, { ...limit(90), tif: 'GTC' }, ibm)])
+  const expired = { ...call, lastTradeDateOrContractMonth: '20300104' };
+  for (const other of [
+    placing('SELL', 1, {}, expired),
+    placing('BUY', 1, {}, coin),
+    placing('BUY', 1, {}, abroad),
+    placing('BUY', 1, { ...limit(90), tif: 'GTC' }, ibm),
+  ])
     expect(hoursFor(other)).toEqual([]);
   // That pause only begins with the first one, whenever he sends both.
   const both = [placing('BUY', 1, {}, coin), placing('BUY', 1, {}, coin)] as never as Operations;

@@ -43,7 +43,7 @@ import { moneyOf } from './order-money.ts';
 import { closedMarketWords, waitsForOpening } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
-import { orderWarnings } from './order-warnings.ts';
+import { hasExpired, orderWarnings } from './order-warnings.ts';
 import { mayOpenShort, operationWords, type OperationWords, type WordsContext } from './order-words.ts';
 import { isStopReached } from './price-problem.ts';
 import { valueOf } from './reading.ts';
@@ -201,7 +201,10 @@ export class Weighing {
     const { positions, nextOpening } = this.#readings;
     const operations = this.#weighed;
     // What is refused waits for nothing.
-    const waits = operations.some((one) => one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && waitsForOpening(one.operation));
+    const isOver = ({ operation }: WeighedOperation) => 'contract' in operation && hasExpired(operation.contract, this.#readings.now);
+    const waits = operations.some(
+      (one) => one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && !isOver(one) && waitsForOpening(one.operation),
+    );
     return {
       operations,
       total: totalOf(operations),
