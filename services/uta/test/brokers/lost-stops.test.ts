@@ -273,17 +273,21 @@ test('a stop that its owner moves in the broker’s app is missed for a minute o
   expect(outcomes()).toBeUndefined();
 });
 
-test('a stop that ended with a reverse split, after which the share has another name, is told', async () => {
+test.for([
+  ['with a reverse split, after which the share has another name, is told', 10, [{ outcomes: ['stopEnded'] }]],
+  ['after its shares were called away, while others were assigned, is no loss for those', 3, undefined],
+] as const)('a stop that ended %s', async ([, timesDearer, told]) => {
   await using opened = await accountWithShares();
   const { account, alpaca, push, stop } = opened;
   account.stagePlaceOrder(stop);
   await push();
   const held = alpaca.positions.get('AAPL') ?? expect.unreachable();
   alpaca.positions.delete('AAPL');
-  alpaca.positions.set('F', { ...held, qty: held.qty.div(10) });
+  alpaca.positions.set('F', { qty: held.qty.div(10), average: held.average.mul(timesDearer) });
   for (const order of alpaca.orders) if (order.type === 'stop') order.status = 'canceled';
   await account.orderSync.sync();
-  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded'] }]);
+  if (told) expect(account.git.status().refused).toMatchObject(told);
+  else expect(account.git.status().refused).toBeUndefined();
 });
 
 test.for([false, true])(

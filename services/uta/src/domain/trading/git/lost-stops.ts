@@ -30,6 +30,8 @@ const unguardedText = (name: string, quantity: Decimal): string => `Held without
 const unreadText = (name: string): string => `The account can't be read now: see later whether ${name} still has a stop`;
 const isStopWarning = (text = ''): boolean => /^(?:Held without a stop now|The account can't be read now): /.test(text);
 
+const costOf = ({ quantity, avgCost }: Position): Decimal => toDecimal(quantity).mul(toDecimal(avgCost));
+
 /** The newest are told. Whoever moves the stop of a part of a position loses one each time. */
 const maxLostStops = 100;
 
@@ -310,16 +312,19 @@ export class LostStops {
     return isGuard(order) ? this.#positionEndedBy(order) : undefined;
   }
 
-  /** Where a position is gone, and another one of its side has come that no order has opened, it is the same: after a split or a merger. */
+  /** Where a position is gone, and another one of its side and cost has come that no order has opened, it is the same: after a split or a merger. */
   #noteSuccessors({ stateAfter: { positions } }: GitCommit<WireOrder>): void {
     const { positions: before = [] } = this.#last?.stateAfter ?? {};
     const isUnchanged = before.every(({ contract }, index) => contract.nerithId === positions[index]?.contract.nerithId);
     const isGone = ({ contract }: Position) => !contract.secType.startsWith('CRYPTO') && !positionOf(positions, contract);
     const gone = isUnchanged ? [] : before.filter(isGone);
-    for (const { contract, side } of gone) {
+    for (const former of gone) {
+      const { contract, side } = former;
+      const cost = costOf(former);
       const successor = positions.find(
         (one) =>
           one.side === side &&
+          costOf(one).sub(cost).abs().lte(cost.mul('0.005')) &&
           one.contract.secType === contract.secType &&
           !positionOf(before, one.contract) &&
           !this.#orders.hasOrderFor(one.contract),
