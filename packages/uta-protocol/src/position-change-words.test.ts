@@ -24,6 +24,14 @@ test.for<[Row[], string]>([
   ],
   [
     [
+      [put, 3, 0],
+      [call, -2, 0],
+      [share, 200, 0, 80],
+    ],
+    'Your 3 AAPL put 90 2030-01-18 are gone, your 2 short AAPL call 110 2030-01-18 are gone, and your 200 AAPL are gone → Probably expired, or settled in money: the last day is over (AAPL put 90 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
+  ],
+  [
+    [
       [{ ...call, strike: 120 }, -2, 0],
       [call, -1, 0],
       [share, 500, 200, 80, 80],

@@ -67,18 +67,24 @@ const sharesFor = ({ contract, before, after }: PositionChange): Decimal =>
     .mul(contract.multiplier || 100)
     .mul(/^P/i.test(contract.right) ? -1 : 1);
 
-/** Which of the options that are gone have moved so many shares. The others have expired: the best strikes are exercised first. */
+/**
+ * Which of the options that are gone have moved so many shares. The others have expired: the best strikes are exercised first, and of calls and puts that
+ * move shares the same way only one kind.
+ */
 function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal): readonly PositionChange[] {
-  const rankOf = ({ contract: { right, strike } }: PositionChange) => (/^P/i.test(right) ? -strike : strike);
-  let left = movedShares;
-  const exercised = options
-    .toSorted((a, b) => rankOf(a) - rankOf(b))
-    .filter((one) => {
-      const isMoved = !left.isZero();
-      if (isMoved) left = left.sub(sharesFor(one));
-      return isMoved;
-    });
-  return left.isZero() ? exercised : [];
+  const isPut = ({ contract }: PositionChange) => /^P/i.test(contract.right);
+  for (const ofKind of [options.filter((one) => !isPut(one)), options.filter(isPut)]) {
+    let left = movedShares;
+    const exercised = ofKind
+      .toSorted((a, b) => (a.contract.strike - b.contract.strike) * (isPut(a) ? -1 : 1))
+      .filter((one) => {
+        const isMoved = !left.isZero();
+        if (isMoved) left = left.sub(sharesFor(one));
+        return isMoved;
+      });
+    if (left.isZero()) return exercised;
+  }
+  return [];
 }
 
 const wasSplit = 'Probably split, merged or renamed';
