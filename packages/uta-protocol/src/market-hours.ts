@@ -17,9 +17,10 @@ export const isInNewYork = ({ secType, currency, exchange = '', primaryExchange 
   currency === 'USD' && (secType === 'OPT' || (secType === 'STK' && exchangesInNewYork.test(primaryExchange || exchange)));
 export const followsMarketClock = (operation: JsonOperation): boolean => 'contract' in operation && isInNewYork(operation.contract);
 
-/** Whether an order waits for the exchanges to open, and not as it says itself anyway. */
-export function waitsForOpening(operation: JsonOperation): boolean {
-  if (!followsMarketClock(operation)) return false;
+/** Whether an order waits until the exchanges open, and not as it says itself anyway. An option whose last day is over by then is never traded. */
+export function waitsForOpening(operation: JsonOperation, nextOpening: string): boolean {
+  if (!('contract' in operation) || !isInNewYork(operation.contract)) return false;
+  if (hasExpired(operation.contract, Date.parse(nextOpening))) return false;
   if (operation.action !== 'placeOrder') return true;
   const { order } = operation;
   return !order.outsideRth && (['DAY', ''].includes(order.tif) || (order.tif === 'GTC' && isAtMarket(order)));
@@ -27,3 +28,17 @@ export function waitsForOpening(operation: JsonOperation): boolean {
 
 export const closedMarketWords = (nextOpening: string, { time }: NumberFormats): string =>
   `The stock market is closed until ${time(Date.parse(nextOpening))}.`;
+
+const newYorkTime = new Intl.DateTimeFormat('sv-SE', { timeZone: 'America/New_York', dateStyle: 'short', timeStyle: 'short' });
+const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
+
+/**
+ * Whether the last day of an option or a future is over: of American options once their exchange has closed, else everywhere. Of some only the month is
+ * known.
+ */
+export function hasExpired(contract: Partial<JsonForm<Contract>>, now: number): boolean {
+  const { secType, currency, lastTradeDateOrContractMonth: date = '' } = contract;
+  if (date.length !== 8) return false;
+  if (secType === 'OPT' && currency === 'USD') return digitsOf(newYorkTime.format(now)) > `${date}1615`;
+  return digitsOf(new Date(now).toISOString().slice(0, 10)) > date;
+}

@@ -176,7 +176,8 @@ function fateReport(
       if (open && Number(open.order.filledQuantity) > 0) {
         return { ...waiting, title: 'Partly filled, and the rest waits at the broker', text: `${orderSentence(open, formats)}.` };
       }
-      if (nextOpening && waitsForOpening(operation)) return { ...waiting, text: `${whole} ${closedMarketWords(nextOpening, formats)}` };
+      if (nextOpening && waitsForOpening(operation, nextOpening))
+        return { ...waiting, text: `${whole} ${closedMarketWords(nextOpening, formats)}` };
       if (!isAtMarket(operation)) {
         const note = isPaper ? ' It is filled once you set a price that reaches it, on the account’s page.' : '';
         return { ...waiting, text: whole + note };

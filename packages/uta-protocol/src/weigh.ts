@@ -43,7 +43,7 @@ import { moneyOf } from './order-money.ts';
 import { closedMarketWords, waitsForOpening } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
-import { hasExpired, orderWarnings } from './order-warnings.ts';
+import { orderWarnings } from './order-warnings.ts';
 import { mayOpenShort, operationWords, type OperationWords, type WordsContext } from './order-words.ts';
 import { isStopReached } from './price-problem.ts';
 import { valueOf } from './reading.ts';
@@ -201,17 +201,17 @@ export class Weighing {
     const { positions, nextOpening } = this.#readings;
     const operations = this.#weighed;
     // What is refused waits for nothing.
-    const isOver = ({ operation }: WeighedOperation) => 'contract' in operation && hasExpired(operation.contract, this.#readings.now);
-    const waits = operations.some(
-      (one) => one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && !isOver(one) && waitsForOpening(one.operation),
-    );
+    const waits = (one: WeighedOperation) =>
+      nextOpening && one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && waitsForOpening(one.operation, nextOpening);
     return {
       operations,
       total: totalOf(operations),
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
       share: shareToTell(operations, this.#readings.limits),
       closedMarket:
-        nextOpening && waits ? `${closedMarketWords(nextOpening, this.#formats)} Orders wait until then, and can be cancelled.` : undefined,
+        nextOpening && operations.some(waits)
+          ? `${closedMarketWords(nextOpening, this.#formats)} Orders wait until then, and can be cancelled.`
+          : undefined,
       endedPositionsText: endedPositionsTextOf(
         this.#operations,
         positions,
