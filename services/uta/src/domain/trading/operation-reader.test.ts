@@ -23,7 +23,7 @@ function open() {
     fx: undefined,
     holdings: new Holdings(clock),
     clock,
-    mayBuyCover: () => false,
+    needsPositions: () => false,
   });
   const price = async (...options: Parameters<OperationReader['read']> extends [unknown, ...infer Rest] ? Rest : never) => {
     const reading = reader.read([purchase], ...options);

@@ -40,8 +40,8 @@ export interface OperationReaderOptions {
   fx: RateSource | undefined;
   holdings: Pick<Holdings, 'cashNow' | 'positionsNow'>;
   clock: Clock;
-  /** What others come to without such an order is measured as if it were changed. */
-  mayBuyCover: (orderId: string) => boolean;
+  /** What the cancellation of such an order leaves depends on what is held: all is read as if the order were changed. */
+  needsPositions: (orderId: string) => boolean;
 }
 
 export interface ReadingOptions {
@@ -152,7 +152,7 @@ export class OperationReader {
   }
 
   #asMeasured(operation: JsonOperation): JsonOperation {
-    if (operation.action !== 'cancelOrder' || !this.#options.mayBuyCover(operation.orderId)) return operation;
+    if (operation.action !== 'cancelOrder' || !this.#options.needsPositions(operation.orderId)) return operation;
     return { action: 'modifyOrder', orderId: operation.orderId, changes: {} };
   }
 
