@@ -24,6 +24,13 @@ test.for<[Row[], string]>([
   ],
   [
     [
+      [put, -1, 0],
+      [share, 0, 100, 90, 90],
+    ],
+    'Your 1 short AAPL put 90 2030-01-18 is gone, and 100 AAPL have come → Probably assigned by the broker',
+  ],
+  [
+    [
       [put, 3, 0],
       [call, -2, 0],
       [share, 200, 0, 80],

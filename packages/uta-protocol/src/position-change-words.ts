@@ -107,10 +107,13 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   if (date === today && hasShrunk(change)) return 'Probably expired, or closed elsewhere: today is the last day';
   if (date && date < today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
-  if (before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter)) return 'Probably there all the time: the broker had left it out';
+  // Shares that are told with the options for which they came, or went.
+  const isWithOptions =
+    isShare(change) && changes.some((one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol);
+  const isAsBefore = before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter);
+  if (isAsBefore && !isWithOptions) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;
-  const hasLostOptions = changes.some((one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol);
-  if (isShare(change) && hasLostOptions) return undefined; // told with the options
+  if (isWithOptions) return undefined;
   return 'No order from here has done that';
 }
 
