@@ -248,6 +248,9 @@ function turnTerm(
   };
 }
 
+/** Whether an order opens a position, as its words tell: a stop that is also for what waits to be bought opens none. */
+export const opensBesides = ({ terms }: OperationWords): boolean => terms.some(({ name }) => name === 'held' || name === 'short');
+
 /**
  * What an order would do besides, with what is held and what waits at the broker. A change that doesn't enlarge an order competes with the
  * others no more than before.

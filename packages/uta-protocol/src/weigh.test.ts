@@ -485,6 +485,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'the stop of a plan, which leaves nothing of it',
+    [placing('SELL', 5, stop(90), perpetual)],
+    { orders: [perpetualBid] },
+    /^Share of this account/,
+    'missing',
+  ],
+  [
     'the bid of a plan that is called off',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { orders: [perpetualBid, perpetualStop] },
