@@ -165,7 +165,7 @@ async function sellAsOwner(venue: Venue, qty: string | undefined, meanwhile: () 
     const { warnings, sell } = await readSale(venue, qty);
     if (attempt === 1) meanwhile();
     const sold = await sell();
-    if (sold.ok && sold.result.rejected.length === 0) return [...warnings, JSON.stringify(sold.result.submitted)].join('\n');
+    if (sold.ok && sold.result.rejected.length === 0) return warnings.join('\n');
     if (isSmallerNow(JSON.stringify(sold))) return undefined;
     await pause(6000, venue.clock); // he reads anew
     if (attempt === 3 && qty) return undefined; // he is told so, and can still sell all
@@ -249,8 +249,7 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
         await venue.account.orderSync.sync();
       }
       const turned = sizes.filter((size) => size * before < 0);
-      // A stop comes back beside an order that may end the same: the answer names that.
-      if (!isHalf || !warnings.includes('for more than this one leaves')) expect({ sizes, turned }).toEqual({ sizes, turned: [] });
+      expect({ sizes, turned }).toEqual({ sizes, turned: [] });
       if (!isHalf && sizes.some((size) => size !== 0)) expect(warnings).toMatch(/open (?:the position anew|a new one)/);
     }),
     { numRuns: Number(process.env['CLOSE_RUNS'] ?? 15) },
