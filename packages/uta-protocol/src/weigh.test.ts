@@ -498,6 +498,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^What was to end its position goes on, and could open another one. Cancel that, too: Sell 5 SOL/,
   ],
   [
+    'the bid of a plan that is made smaller',
+    [{ action: 'modifyOrder', orderId: 'bid', changes: { totalQuantity: '2' } }],
+    { orders: [perpetualBid, perpetualStop] },
+    /^Another order would be for more than is left. Change its quantity to 2 first, or cancel it: Sell 5 SOL/,
+  ],
+  [
     'the same where another takes its place',
     [{ action: 'cancelOrder', orderId: 'bid' }, placing('BUY', 5, limit(94), perpetual)],
     { orders: [perpetualBid, perpetualStop] },

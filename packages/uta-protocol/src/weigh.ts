@@ -32,6 +32,7 @@ import {
   positionOf,
   waitsForTrigger,
   type HeldPosition,
+  type SizedOrder,
 } from './holding.ts';
 import { positionsAfterFill, resultingOrderOf, situationAfter, type ResultingOrder, type Situation } from './situation.ts';
 import type { JsonForm } from './json-form.ts';
@@ -253,21 +254,22 @@ export class Weighing {
   }
 
   /**
-   * The exits for which this leaves too little: the stops of coins that are sold, and what was to end the position that a cancelled order would have
-   * opened.
+   * The exits for which this leaves too little: the stops of coins that are sold, and what was to end the position that an order would have opened, which
+   * is cancelled or made smaller.
    */
-  #exitsMadeTooLarge(operation: JsonOperation, after: Situation): BrokerOrder[] {
+  #exitsMadeTooLarge(operation: JsonOperation, after: Situation): SizedOrder<BrokerOrder>[] {
     const contract = contractOf(operation, this.#readings);
     const isSale = operation.action === 'placeOrder' && operation.order.action === 'SELL' && !waitsForTrigger(operation.order.orderType);
     const isReplaced = this.#steps[this.#weighed.length]!.replacedBy.length > 0;
-    if (!contract || isReplaced || !(operation.action === 'cancelOrder' || (isSale && contract.secType === 'CRYPTO'))) return [];
+    if (!contract || isReplaced || !('orderId' in operation || (isSale && contract.secType === 'CRYPTO'))) return [];
     const tooLargeIn = ({ orders = [], positions = [] }: Situation) =>
       oversizedExits(
         orders.filter((one) => holdingKey(one.contract) === holdingKey(contract)),
         positions,
-      ).map(({ order }) => order);
-    const before = new Set(tooLargeIn(this.#situation).map(({ orderId }) => orderId));
-    return tooLargeIn(after).filter((one) => !before.has(one.orderId) && !this.#isSizedNext(one));
+      );
+    const told = new Set(tooLargeIn(this.#situation).map(({ order }) => order.orderId));
+    if ('orderId' in operation) told.add(operation.orderId);
+    return tooLargeIn(after).filter(({ order }) => !told.has(order.orderId) && !this.#isSizedNext(order));
   }
 
   /** What an order has filled, where its exits end with it once it is cancelled and no other order is there to end that. */

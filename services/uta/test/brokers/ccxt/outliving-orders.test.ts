@@ -37,7 +37,9 @@ test('whoever cancels a purchase that has filled a part reads that its stop is f
   const cancellation = [{ action: 'cancelOrder', orderId } as const];
   const readings = await account.operationReader.read(cancellation, { once: true });
   const { operations } = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
-  expect(operations[0]?.warnings).toEqual([expect.stringMatching(/^What was to end its position goes on, and could open another one/)]);
+  expect(operations[0]?.warnings).toEqual([
+    expect.stringMatching(/^Another order would be for more than is left. Change its quantity to 0.5 /),
+  ]);
 });
 
 test('a stop that the same commit makes smaller is for no more than a sale before it leaves', async () => {
