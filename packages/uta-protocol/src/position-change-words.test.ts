@@ -55,6 +55,31 @@ test.for<[Row[], string]>([
   ],
   [
     [
+      [call, -5, 0],
+      [share, 500, 300, 80, 80],
+    ],
+    'Your 5 short AAPL call 110 2030-01-18 are gone, and your 200 AAPL are gone → Probably assigned by the broker, or expired',
+  ],
+  [
+    [
+      [put, 1, 0],
+      [call, -1, 0],
+      [share, 100, 0, 80],
+    ],
+    'Your 1 AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably exercised, or expired (AAPL put 90 2030-01-18). Probably assigned by the broker, or expired (AAPL call 110 2030-01-18)',
+  ],
+  [
+    [
+      [{ ...put, strike: 80 }, 1, 0],
+      [put, -1, 0],
+      [call, -1, 0],
+      [{ ...call, strike: 120 }, 1, 0],
+      [share, 0, 100, 0, 90],
+    ],
+    'Your 1 AAPL put 80 2030-01-18 is gone, your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, your 1 AAPL call 120 2030-01-18 is gone, and 100 AAPL have come → Probably expired, or settled in money: the last day is over (AAPL put 80 2030-01-18, AAPL call 110 2030-01-18, AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL put 90 2030-01-18)',
+  ],
+  [
+    [
       [put, -1, 0],
       [{ ...put, strike: 45 }, 0, -2],
       [share, 100, 200, 80, 40],

@@ -60,31 +60,25 @@ const isShare = ({ contract }: PositionChange): boolean => contract.secType === 
 const isOption = ({ contract }: PositionChange): boolean => contract.secType === 'OPT';
 const hasShrunk = ({ before, after }: PositionChange): boolean => after.abs().lt(before.abs());
 
+const isPut = ({ contract }: PositionChange): boolean => /^P/i.test(contract.right);
+
 /** How many shares come when the options that are gone were exercised, by their owner or by whoever has bought them. */
-const sharesFor = ({ contract, before, after }: PositionChange): Decimal =>
-  before
-    .sub(after)
-    .mul(contract.multiplier || 100)
-    .mul(/^P/i.test(contract.right) ? -1 : 1);
+const sharesFor = (option: PositionChange): Decimal =>
+  option.before
+    .sub(option.after)
+    .mul(option.contract.multiplier || 100)
+    .mul(isPut(option) ? -1 : 1);
 
 /**
- * Which of the options that are gone have moved so many shares. The others have expired: the best strikes are exercised first, and of calls and puts that
- * move shares the same way only one kind.
+ * Which of the options that are gone have moved so many shares: at one price of the share, calls are exercised up to it, and puts above it. Undefined where
+ * that comes out at no price or at several: the price was at a strike, where only some are exercised, or a put does the same as a call.
  */
-function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal): readonly PositionChange[] {
-  const isPut = ({ contract }: PositionChange) => /^P/i.test(contract.right);
-  for (const ofKind of [options.filter((one) => !isPut(one)), options.filter(isPut)]) {
-    let left = movedShares;
-    const exercised = ofKind
-      .toSorted((a, b) => (a.contract.strike - b.contract.strike) * (isPut(a) ? -1 : 1))
-      .filter((one) => {
-        const isMoved = !left.isZero();
-        if (isMoved) left = left.sub(sharesFor(one));
-        return isMoved;
-      });
-    if (left.isZero()) return exercised;
-  }
-  return [];
+function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal): readonly PositionChange[] | undefined {
+  const prices = new Set([0, ...options.map(({ contract }) => contract.strike)]);
+  const [exercised, other] = [...prices]
+    .map((price) => options.filter((one) => isPut(one) === one.contract.strike > price))
+    .filter((some) => Decimal.sum(0, ...some.map(sharesFor)).eq(movedShares));
+  return other ? undefined : exercised;
 }
 
 const wasSplit = 'Probably split, merged or renamed';
@@ -93,23 +87,24 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   const { contract, before, costBefore, costAfter } = change;
   const date = contract.lastTradeDateOrContractMonth;
   if (change.isByUntoldOrder) return 'Probably the work of your own order, whose outcome the broker does not tell';
-  const shares = changes.find((one) => isShare(one) && one.contract.symbol === contract.symbol);
-  const hasNewOptions = changes.some((one) => isOption(one) && !hasShrunk(one) && one.contract.symbol === contract.symbol);
+  const ofSymbol = changes.filter((one) => one.contract.symbol === contract.symbol);
+  const shares = ofSymbol.find(isShare);
+  const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one));
+  const hasNewOptions = ofSymbol.some((one) => isOption(one) && !hasShrunk(one));
   // Who has exercised an option, or was assigned, gets no other in its place.
   if (isOption(change) && hasNewOptions && shares && costAllTheSame([shares])) return wasSplit;
-  if (isOption(change) && hasShrunk(change)) {
-    const sameWay = changes.filter(
-      (one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol && sharesFor(one).mul(sharesFor(change)).gt(0),
-    );
-    const isExercise = shares && exercisedAmong(sameWay, shares.after.sub(shares.before)).includes(change);
-    if (isExercise) return before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
+  if (shares && goneOptions.includes(change)) {
+    const movedShares = shares.after.sub(shares.before);
+    const exercised = exercisedAmong(goneOptions, movedShares);
+    const words = before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
+    if (exercised?.includes(change)) return words;
+    if (!exercised && date <= today && sharesFor(change).mul(movedShares).gt(0)) return `${words}, or expired`;
   }
   if (date === today && hasShrunk(change)) return 'Probably expired, or closed elsewhere: today is the last day';
   if (date && date < today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
   // Shares that are told with the options for which they came, or went.
-  const isWithOptions =
-    isShare(change) && changes.some((one) => isOption(one) && hasShrunk(one) && one.contract.symbol === contract.symbol);
+  const isWithOptions = isShare(change) && goneOptions.length > 0;
   const isAsBefore = before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter);
   if (isAsBefore && !isWithOptions) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;
