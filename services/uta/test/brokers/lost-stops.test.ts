@@ -596,3 +596,20 @@ test('a purchase for an amount of money that the broker ends before the open is 
   await account.orderSync.sync();
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['ended'] }]);
 });
+
+test.for([
+  ['an hour before the close', 20, ['stopEnded']],
+  ['with the option', 21, undefined],
+] as const)('on the last day of a written option, a stop that ends %s: %s', async ([, hour, told]) => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, gateway, clock, push } = opened;
+  const option = { nerithId: 'ibkr|900002', totalQuantity: '2' } as const;
+  await account.market.learnInstrument(option.nerithId);
+  account.stagePlaceOrder({ ...option, action: 'SELL', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...option, action: 'BUY', orderType: 'STP', auxPrice: '8', tif: 'GTC' });
+  await push();
+  clock.set(Date.UTC(2030, 0, 18, hour) - clock.now());
+  gateway.book.cancel(gateway.orders.at(-1)!);
+  await account.orderSync.sync();
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(told);
+});
