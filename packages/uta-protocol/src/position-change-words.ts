@@ -58,9 +58,8 @@ function partsOf({ contract, before, after }: PositionChange): string[] {
 
 const isShare = ({ contract }: PositionChange): boolean => contract.secType === 'STK';
 const isOption = ({ contract }: PositionChange): boolean => contract.secType === 'OPT';
-const hasShrunk = ({ before, after }: PositionChange): boolean => after.abs().lt(before.abs());
-
 const isPut = ({ contract }: PositionChange): boolean => /^P/i.test(contract.right);
+const hasShrunk = ({ before, after }: PositionChange): boolean => after.abs().lt(before.abs());
 
 /** How many shares come when the options that are gone were exercised, by their owner or by whoever has bought them. */
 const sharesFor = (option: PositionChange): Decimal =>
@@ -76,7 +75,7 @@ const sharesFor = (option: PositionChange): Decimal =>
 function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal): readonly PositionChange[] | undefined {
   const prices = new Set([0, ...options.map(({ contract }) => contract.strike)]);
   const [exercised, other] = [...prices]
-    .map((price) => options.filter((one) => isPut(one) === one.contract.strike > price))
+    .map((price) => options.filter((one) => (isPut(one) ? one.contract.strike > price : one.contract.strike <= price)))
     .filter((some) => Decimal.sum(0, ...some.map(sharesFor)).eq(movedShares));
   return other ? undefined : exercised;
 }
