@@ -1,4 +1,5 @@
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { cannotOpenPosition } from '@corvask/uta-protocol/holding.ts';
 import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQueries } from '@tanstack/preact-query';
@@ -25,6 +26,8 @@ export function useReducedGuards(accountId: string, { operations: [closing] }: W
     guards: kept.map(({ order: exit, totalQuantity }) =>
       orderSentence({ ...exit, order: { ...exit.order, totalQuantity } }, wordFormats()),
     ),
+    /** Whether another stop of the position can come back beside them. */
+    leaveOthers: kept.every(({ order }) => cannotOpenPosition(order)),
     isLoading: answers.some(({ isPending }) => isPending),
   };
 }

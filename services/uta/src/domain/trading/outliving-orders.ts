@@ -3,11 +3,10 @@ import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import {
   cannotOpenPosition,
   decimalIfSet,
+  entriesWithExits,
   exitsToReduce,
-  hasExits,
   isWorking,
   mayBe,
-  ordersAdding,
   ordersOutliving,
   oversizedExits,
   positionOf,
@@ -50,7 +49,7 @@ export async function outlivingWarning(
   const hasEnded = toCome.isZero(); // while a profit waits, the stop beside it is as it should be
   const outliving = (rest: Decimal) =>
     ordersOutliving(others, { contract, action, rest }).filter((one) => hasEnded || !cannotOpenPosition(one));
-  const entering = ordersAdding(others, { contract, action }).filter((open) => hasExits(others, open));
+  const entering = entriesWithExits(others, { contract, action });
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
   await broker.getPositions(); // `holdings` hears them
