@@ -33,6 +33,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   using agent = setInterval(() => void commits.push(system.post(`${wallet}/commit`, { message: 'Again' })), 200);
   venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
   venue.fail({ method: 'closePosition', act: 'hang' });
+  await page.route('**/orders?ids=*', (route) => route.abort()); // the ledger has words for what was cancelled
   await dialog.getByRole('button', { name: 'Sell with real money' }).click();
   await dialog.getByText('On its way to the broker', { exact: true }).waitFor();
   expect(await dialog.getByText('Cash after it').count()).toBe(0); // the account may count the sale already
@@ -43,6 +44,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
   await dialog.getByText('Sold 2 BTC at 100.00').waitFor();
   await dialog.getByText('Cancelled', { exact: true }).waitFor();
+  await dialog.getByText('Sell 2 BTC (coin, FILE, USD) at 150.00 USD or more').waitFor();
   await pictured(page, 'way-out');
   expect(venue.book().positions).toEqual({});
   clearInterval(agent);

@@ -104,6 +104,15 @@ export interface GitCommit<O extends WireOrder = Order> {
   unasked?: true;
   /** Nothing of it went out. */
   unsent?: UnsentReason;
+  /** Those that it cancels or changes, with the answer to whoever asks for the commit. */
+  orders?: NamedOrder[];
+}
+
+/** An order that an operation names by its id, as the ledger has it: the broker may not answer now. */
+export interface NamedOrder {
+  orderId: string;
+  contract: Contract;
+  order: WireOrder;
 }
 
 /** The owner has rejected a commit, its agent has withdrawn it, or it still waited for the owner when trading stopped. */
@@ -157,8 +166,8 @@ export interface SendingCommit {
   hash: string;
   message: string;
   operations: Operation<WireOrder>[];
-  /** Those that it cancels or changes, as the ledger has them: the broker may not answer now. */
-  orders: { orderId: string; contract: Contract; order: WireOrder }[];
+  /** Those that it cancels or changes. */
+  orders: NamedOrder[];
   since: string;
   /** The agent that prepared it; null is the owner. */
   by: string | null;

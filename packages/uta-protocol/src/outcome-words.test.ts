@@ -143,6 +143,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     /^Buy 10 AAPL .* at 91\.00 USD or less, .*\. Filled: 10 at 90\.50\.$/,
   ],
   ['a cancellation', cancellation, accepted('cancelled'), { orders: [atBroker('1', '90')] }, 'Cancelled', `${wordsOfLimit}.`],
+  [
+    'one that was refused, while only the ledger tells of its order',
+    cancellation,
+    refused('order not found'),
+    { orders: [{ ...atBroker('1', '90'), orderState: undefined }] },
+    'Not carried out: Cancel',
+    `Order not found. Nothing was changed. Cancel: ${wordsOfLimit}.`,
+  ],
   ['one that came too late', cancellation, accepted('filled'), {}, 'The order was not cancelled', /^It is too late: the order was filled/],
   [
     'one that was refused, since the order was filled before',

@@ -1,6 +1,6 @@
 // What became of operations, in the words of the page and the chats alike.
 import { plain, type RemediesHere } from '@corvask/base/plain-words.ts';
-import type { JsonOperation, OperationReadings } from './account-readings.ts';
+import type { BrokerOrder, JsonOperation, OperationReadings } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
 import { decimalIfSet, isWorking } from './holding.ts';
@@ -79,13 +79,15 @@ export interface OutcomeReport {
   waitingOrderId?: string;
 }
 
+type NamedOrder = BrokerOrder & Pick<OpenOrder, 'avgFillPrice'>;
+
 interface OutcomeReadings {
   /** What the ledger was told at once. */
   result: JsonForm<OperationResult> | undefined;
   /** The account's order history, which knows what has become of the order since. */
   history: readonly OrderHistoryEntry[];
-  /** The orders at the broker that wait, or that operations name. */
-  orders: readonly JsonForm<OpenOrder>[];
+  /** The orders at the broker that wait, or that operations name; after them those of the ledger, while the broker hasn't told. */
+  orders: readonly NamedOrder[];
   isPaper: boolean;
   nextOpening?: OperationReadings['nextOpening'];
   formats: NumberFormats;
@@ -155,8 +157,12 @@ function fateReport(
     const text = newest
       ? orderSentence({ ...newest, order: { ...newest.order, ...changes } }, formats)
       : capitalize(words.order ?? sentenceOf(words));
-    const isFilled = operation.action === 'modifyOrder' && newest?.orderState.status === 'Filled';
-    return { kind: 'done', title: pastTense[verb] ?? 'Done', text: isFilled ? `${text}. ${endWords(newest, formats)}` : `${text}.` };
+    const isFilled = operation.action === 'modifyOrder' && newest && endOf(newest) === 'filled';
+    return {
+      kind: 'done',
+      title: pastTense[verb] ?? 'Done',
+      text: isFilled ? `${text}. ${endWords(newest, 'filled', formats)}` : `${text}.`,
+    };
   }
   switch (status) {
     case 'filled': {
@@ -201,9 +207,10 @@ function fateReport(
         const text = capitalize(plain(error, here).replace(/^Not sent: /, ''));
         return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
       }
-      if (order && !isWorking(order)) {
-        const title = `Too late: the order was ${endOf(order)} before`;
-        return { kind: 'refused', title, text: `${orderSentence(order, formats)}. ${endWords(order, formats)}` };
+      const end = order && endOf(order);
+      if (end) {
+        const title = `Too late: the order was ${end} before`;
+        return { kind: 'refused', title, text: `${orderSentence(order, formats)}. ${endWords(order, end, formats)}` };
       }
       const why = error && withFullStop(capitalize(plain(reasonWords(error), here)));
       const consequence = isTrade ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`;
@@ -226,12 +233,15 @@ function fateReport(
   return { kind: 'unknown', title: 'Nobody knows yet whether it was sent', text: `The broker’s answer was lost. ${next} ${whole}` };
 }
 
-const endOf = ({ orderState }: JsonForm<OpenOrder>) => (orderState.status === 'Filled' ? 'filled' : 'cancelled');
+function endOf({ orderState }: NamedOrder): 'filled' | 'cancelled' | undefined {
+  if (!orderState || isWorking({ orderState })) return undefined;
+  return orderState.status === 'Filled' ? 'filled' : 'cancelled';
+}
 
 /** What an order has come to that waits no more. */
-function endWords(order: JsonForm<OpenOrder>, formats: NumberFormats): string {
+function endWords(order: NamedOrder, status: 'filled' | 'cancelled', formats: NumberFormats): string {
   const fill = { filledQty: order.order.filledQuantity ?? '', filledPrice: order.avgFillPrice ?? '' };
-  return `${capitalize(outcomeWords({ action: 'placeOrder', success: true, status: endOf(order), ...fill }, formats, order.contract))}.`;
+  return `${capitalize(outcomeWords({ action: 'placeOrder', success: true, status, ...fill }, formats, order.contract))}.`;
 }
 
 const isAtMarket = (operation: JsonOperation): boolean =>

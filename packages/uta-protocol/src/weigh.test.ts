@@ -1067,6 +1067,8 @@ test('whatever can’t be read is named, and never counts as none', () => {
       }
     }
   }
+  const coming = { ...account, openOrders: { state: 'coming' }, namedOrders: { state: 'coming' } } as const;
+  expect(linesOf([{ action: 'cancelOrder', orderId: '1' }], coming)).toEqual(['Cancel: order …']); // its id would flash on the page
   const withoutOrders = { ...account, openOrders: failedReading, namedOrders: failedReading };
   expect(weigh([change] as never as Operations, withoutOrders).operations[0]?.verdict.says).toBe('unknown');
 });

@@ -92,7 +92,7 @@ const ifAnswered = <T>(answer: Promise<T>): Promise<T | undefined> => resultIfWi
  */
 export async function readOutcomes(
   account: ReportingAccount,
-  commit: Pick<JsonForm<GitCommit>, 'operations' | 'results' | 'timestamp'>,
+  commit: Pick<JsonForm<GitCommit>, 'operations' | 'results' | 'timestamp' | 'orders'>,
   waitMs = newsLimitMs,
 ): Promise<OutcomeReport[]> {
   const { operations, results } = commit;
@@ -100,7 +100,7 @@ export async function readOutcomes(
   const open = results.filter(({ status }) => status === 'submitted' || status === 'unknown');
   if (open.length > 0) await endsWithin(account.sync(), waitMs, systemClock); // most orders are filled within moments
   const ids = [...open, ...operations].flatMap((one) => ('orderId' in one && one.orderId ? [one.orderId] : []));
-  const [history = [], orders = [], market] = await Promise.all([
+  const [history = [], orders = commit.orders ?? [], market] = await Promise.all([
     ifAnswered(account.orderHistory(limit, before)),
     ids.length > 0 ? ifAnswered(account.getOrders(ids)) : undefined,
     operations.some((operation, index) => results[index]?.status === 'submitted' && followsMarketClock(operation))

@@ -32,7 +32,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   const path = accountPath(account.id);
   const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
   const { data: working } = useWorkingOrders(account.id);
-  const { operations = [], results = [], message = '', timestamp = '', unsent } = record.data ?? {};
+  const { operations = [], results = [], orders = [], message = '', timestamp = '', unsent } = record.data ?? {};
   const { limit, before } = record.data ? historyPartOf(record.data) : {};
   const history = useGet<{ orders: OrderHistoryEntry[] }>(
     ['trading', 'order-history', account.id, hash],
@@ -51,7 +51,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   if (record.data === undefined) return null;
   const readings = {
     history: history.data?.orders ?? [],
-    orders: [...(working?.orders ?? []), ...operations.flatMap((operation) => orderOf(operation) ?? [])],
+    orders: [...(working?.orders ?? []), ...operations.flatMap((operation) => orderOf(operation) ?? []), ...orders],
     isPaper: account.simulated === true,
     nextOpening: nextOpeningOf(market, Date.now()),
     formats: wordFormats(),

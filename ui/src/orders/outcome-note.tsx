@@ -58,6 +58,6 @@ async function readOutcome({ id, simulated }: Account, hash: string): Promise<Ou
   const { orders: history } = await get<{ orders: OrderHistoryEntry[] }>(
     `${accountPath(id)}/order-history?limit=${limit}&before=${before}`,
   );
-  const readings = { history, orders: [], isPaper: simulated === true, formats: wordFormats() };
+  const readings = { history, orders: commit.orders ?? [], isPaper: simulated === true, formats: wordFormats() };
   return commit.operations.map((operation, index) => outcomeReport(operation, { ...readings, result: commit.results[index] }));
 }

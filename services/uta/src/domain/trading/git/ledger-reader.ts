@@ -166,7 +166,9 @@ export class LedgerReader {
     const isNamed = (operation: Operation<WireOrder>) => 'clientOrderId' in operation && operation.clientOrderId === hashOrClientOrderId;
     const commit = this.history.commits.find(({ hash, operations }) => hash === hashOrClientOrderId || operations.some(isNamed));
     const results = commit?.results.map((result) => this.orders.answerTo(result));
-    return commit && results ? this.history.lostStops.withWarningsNow({ ...commit, results }) : null;
+    if (!commit || !results) return null;
+    const orders = this.orders.namedIn(commit.operations);
+    return { ...this.history.lostStops.withWarningsNow({ ...commit, results }), ...(orders.length > 0 && { orders }) };
   }
 
   /** What is older is told no more. The owner may have been away for longer: then it's told until his next decision. */

@@ -388,7 +388,7 @@ test.for([
   expect(git.log().some(({ message }) => message.startsWith('[observed]'))).toBe(isRecorded);
 });
 
-test('a commit that is on its way names the orders that it cancels, also where the broker answers no questions', async () => {
+test('a commit names the orders that it cancels, on its way and later on, also where the broker answers no questions', async () => {
   const { executeOperation, started, answer } = hangingOperation();
   const { contract, order } = placeOperation('BUY', 2);
   const git = ledger({
@@ -396,11 +396,14 @@ test('a commit that is on its way names the orders that it cancels, also where t
     orderElsewhere: () => ({ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }),
   });
   git.add({ action: 'cancelOrder', orderId: 'app' });
-  const pushing = git.push(git.commit('hangs').hash);
+  const { hash } = git.commit('hangs');
+  const pushing = git.push(hash);
   await started;
-  expect(git.status().sending?.orders).toMatchObject([{ orderId: 'app', contract: { symbol: 'AAPL' }, order: { action: 'BUY' } }]);
+  const cancelled = { orders: [{ orderId: 'app', contract: { symbol: 'AAPL' }, order: { action: 'BUY' } }] };
+  expect(git.status().sending).toMatchObject(cancelled);
   answer();
   await pushing;
+  expect(git.show(hash)).toMatchObject(cancelled);
 });
 
 test('what the owner has traded since an agent’s commit was made goes out with his approval only', async () => {

@@ -413,11 +413,7 @@ export class TradingGit extends LedgerReader {
     // The record is made first: what a broker writes into its copy later is not what was approved.
     const operations = wireOperations(sent);
     const since = this.#now();
-    const orders = sent.flatMap((one) => {
-      const terms = 'orderId' in one && this.orders.find(one.orderId)?.terms;
-      return terms ? [{ orderId: one.orderId, ...terms }] : [];
-    });
-    this.#sending = { hash, message, operations, orders, since, by: by ?? null };
+    this.#sending = { hash, message, operations, orders: this.orders.namedIn(operations), since, by: by ?? null };
     const [positionsBefore, termsOf] = await Promise.all([this.#positionsBefore(sent), this.#termsOfNamed(sent)]);
     const author = { ...(by && { by }), ...(unasked && { unasked }) };
     await this.#beginInJournal({ hash, message, operations, timestamp: since, ...author });
