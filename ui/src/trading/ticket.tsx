@@ -149,7 +149,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
               key={String(isStop)}
               label={<span>Valid</span>}
               name="tif"
-              of={{ ...(!instrument.secType.startsWith('CRYPTO') && { DAY: 'Today' }), GTC: 'Until cancelled' }}
+              of={{ ...(!instrument.secType.startsWith('CRYPTO') && { DAY: 'Until the close' }), GTC: 'Until cancelled' }}
               selected={isStop && 'GTC'}
             />
           )}
