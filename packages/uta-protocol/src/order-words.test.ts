@@ -175,7 +175,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { position: { side: 'long', quantity: '19.99' } },
   ],
   [placing({ totalQuantity: '5' }), expect.stringMatching(/valid until the close$/), { position: { side: 'long', quantity: '3' } }],
-  [placing({ totalQuantity: '5' }, call), expect.stringMatching(/valid until the close$/), { position: { side: 'short', quantity: '3' } }],
+  [
+    placing({ totalQuantity: '5' }, call),
+    expect.stringMatching(/valid until the close, short 3 now: buying more opens a long position$/),
+    { position: { side: 'short', quantity: '3' } },
+  ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { totalQuantity: '20' } },
     expect.stringMatching(/^Change the quantity from 10 to 20: Sell 10/),

@@ -220,8 +220,8 @@ const withOrderChanges = ({ contract, order, onlyReduces }: WordedBrokerOrder, c
 export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
 
 /**
- * What an order opens that is for more than it can end. A purchase tells that to whoever is short alone, and never of options: bought, they oblige to
- * nothing. Coins that aren't held nobody sells, unless the exchange lends them.
+ * What an order opens that is for more than it can end. A purchase tells that to whoever is short alone. Coins that aren't held nobody sells, unless the
+ * exchange lends them.
  */
 function turnTerm(
   { contract, order, onlyReduces }: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces'>,
@@ -231,7 +231,7 @@ function turnTerm(
   const isSale = order.action === 'SELL';
   const isOption = ['OPT', 'FOP'].includes(contract.secType);
   const toEnd = signedSize(position).mul(isSale ? 1 : -1); // below zero where it adds to the position
-  if (!isSale && (isOption || !toEnd.gt(0))) return undefined;
+  if (!isSale && !toEnd.gt(0)) return undefined;
   if (unfilledQuantity(order).lte(Decimal.max(0, toEnd))) return undefined;
   if (waitsForTrigger(order.orderType) && isOpenedBefore([...openOrders, { contract, order }], { contract, action: order.action }, toEnd)) {
     return undefined;
