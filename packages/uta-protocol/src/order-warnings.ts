@@ -77,6 +77,8 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
   const closesAll = operation.action === 'closePosition' && operation.quantity === undefined;
   return [
+    // What follows holds once the limit lets the order through: a pause may be over by the time the owner decides in his chat.
+    limitWarning(warned, missingReadings),
     'contract' in operation &&
       hasExpired(operation.contract, now) &&
       'It has expired: its last day is over, and nobody trades it any more.',
@@ -98,7 +100,6 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
     ...madeTooLargeWarnings(exitsMadeTooLarge, formats),
-    limitWarning(warned, missingReadings),
   ].filter((text) => typeof text === 'string');
 }
 

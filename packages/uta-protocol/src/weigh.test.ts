@@ -1022,9 +1022,9 @@ test('the owner reads before he decides until when a pause lasts, and when the m
     formats: plainFormats,
   };
   const warningsOf = (operation: object) => weigh([operation] as never as Operations, account).operations[0]?.warnings;
-  expect(warningsOf(placing('BUY', 1))).toEqual([
-    expect.stringMatching(/^This account’s limit will refuse it: Cooldown active for AAPL until Saturday \d\d:[14]0 \S+\.$/),
-  ]);
+  const refusal = expect.stringMatching(/^This account’s limit will refuse it: Cooldown active for AAPL until Saturday \d\d:[14]0 \S+\.$/);
+  expect(warningsOf(placing('BUY', 1))).toEqual([refusal]);
+  expect(warningsOf(placing('SELL', 1))).toEqual([refusal, expect.stringMatching(/^You hold less than this sells/)]);
   const hoursFor = (...commit: object[]) => linesOf(commit, account).filter((line) => line.includes('is closed'));
   const atOpening = expect.stringMatching(/^The stock market is closed until Monday \d\d:[03]0 \S+\. Orders wait until then/);
   expect(formatsOf('de').time(Date.parse('2030-01-07T14:30:00Z'))).toMatch(/^Monday \d\d:[03]0$/); // in the middle of an English sentence
