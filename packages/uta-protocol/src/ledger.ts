@@ -131,7 +131,7 @@ export interface GitExportState {
  * the time for which one was valid is over. `turnedUp`: an order that the broker had turned away is there after all, one that it had ended has
  * traded more, or one of which nobody knew was placed again before it was found. `dropped`: it still waited for the owner when trading stopped. `positionChanged`: something has come, gone or changed without an order
  * from here; its words are whole sentences, first what is known and behind " → " what it probably was. `coverLost`: written options have lost what
- * covered them, and behind " → " stands what they oblige to.
+ * covered them, and behind " → " stands what they oblige to. `coverMissing`: the same of those that still wait to be written.
  */
 export type RefusedOutcome =
   | 'refused'
@@ -146,7 +146,8 @@ export type RefusedOutcome =
   | 'expired'
   | 'dropped'
   | 'positionChanged'
-  | 'coverLost';
+  | 'coverLost'
+  | 'coverMissing';
 
 /** What the broker refused of a commit or may have carried out unheard, and what has changed there by itself: orders and positions. */
 export interface RefusedCommit {

@@ -20,6 +20,7 @@ const titles: Record<ToldOutcome, string> = {
   turnedUp: 'An order has gone through after all',
   turnedOver: 'An order has traded more than was there for it',
   coverLost: 'A written option has no cover',
+  coverMissing: 'An order would write an option without cover',
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',
   stopPassed: 'The price has passed a stop and its limit',

@@ -124,4 +124,5 @@ const unitsIn = (group: readonly Holding[], sizeOf: SizeOf): Decimal =>
   group.reduce((sum, one) => sum.add(Decimal.max(0, sizeOf(one)).mul(multiplierOf(one.contract.multiplier))), zero);
 const fractionOf = (part: Decimal, whole: Decimal) => (whole.gt(0) ? part.div(whole) : 1);
 
-const sideAndQuantity = (size: Decimal) => ({ side: size.lt(0) ? ('short' as const) : ('long' as const), quantity: size.abs() });
+/** A size as positions tell it. */
+export const sideAndQuantity = (size: Decimal) => ({ side: size.lt(0) ? ('short' as const) : ('long' as const), quantity: size.abs() });

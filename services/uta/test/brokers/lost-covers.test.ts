@@ -22,11 +22,16 @@ async function passMinutes(opened: Opened, minutes = 2) {
 }
 
 const toldBy = ({ account }: Opened) =>
-  refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome === 'coverLost' ? [[title, reason]] : []));
+  refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome?.startsWith('cover') ? [[title, reason]] : []));
 
 const uncoveredCall = [
   'A written option has no cover: AAPL call 110 2030-01-18',
   'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. Buy back the option to end that',
+];
+
+const uncoveredSale = [
+  'An order would write an option without cover: AAPL call 110 2030-01-18',
+  'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold then: if the price rises, you lose, without any limit. Cancel the order for it, unless you want that',
 ];
 
 interface Case {
@@ -134,7 +139,7 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
-test('a call that waited to be written until a stop had sold its shares is told once it is written', async () => {
+test('a call that waits to be written is told once a stop has sold its shares, and again once it is written', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway, push } = opened;
   hold(opened, AAPL, 100);
@@ -146,7 +151,7 @@ test('a call that waited to be written until a stop had sold its shares is told 
   await push();
   gateway.setPrice(AAPL, 75);
   await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([]);
+  expect(toldBy(opened)).toEqual([uncoveredSale]);
   gateway.setPrice(call, 10);
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([uncoveredCall]);
@@ -166,7 +171,7 @@ test('a call without cover is told where only the sale of a roll has filled, sin
   gateway.book.positions.clear();
   gateway.book.cancel(gateway.orders[0]!);
   await passMinutes(opened, 3);
-  expect(toldBy(opened)).toEqual([]);
+  expect(toldBy(opened)).toEqual([uncoveredSale]);
   gateway.setPrice(call, 10);
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([uncoveredCall]);
@@ -188,9 +193,9 @@ async function buyAndWrite(
   account.stagePlaceOrder({ nerithId: `ibkr|${bought}`, action: 'BUY', orderType: 'LMT', lmtPrice: '0.05', totalQuantity, tif: 'DAY' });
   account.stagePlaceOrder({ nerithId: `ibkr|${written}`, action: 'SELL', ...sale, totalQuantity: '1', tif: 'DAY' });
   await push();
-  await passMinutes(opened);
 }
 
+const waitingForPurchase = [uncoveredCall[0], expect.stringMatching(/limit\. The purchase that ends this still waits/)];
 const shares = { bought: AAPL, totalQuantity: '100', written: call, held: [], told: [uncoveredCall] };
 const roll = {
   bought: call,
@@ -208,15 +213,19 @@ test.for([
   { name: 'shares', ...shares, endedBy: 'the owner', told: [] },
   { name: 'the call before it', ...roll, endedBy: 'the broker' },
   { name: 'the call before it', ...roll, endedBy: 'an agent' },
+  { name: 'the call before it', ...roll, endedBy: 'the owner for another one', told: [waitingForPurchase] },
 ])(
-  'a call is without cover once $name, to be bought with it, come no more: $endedBy has ended the order',
+  'a call is without cover while the purchase of $name beside it waits, and once that has ended by $endedBy',
   async ({ bought, totalQuantity, written, held, endedBy, told }) => {
     await using opened = await openAtGateway({ cash: '1000000' });
     const { account, gateway } = opened;
     for (const [id = 0, size = 0] of held) hold(opened, id, size);
     await passMinutes(opened);
     await buyAndWrite(opened, { bought, totalQuantity, written });
-    expect(toldBy(opened)).toEqual([]);
+    await passMinutes(opened, 1);
+    expect(toldBy(opened)).toEqual([]); // most rolls have filled by then
+    await passMinutes(opened, 1);
+    expect(toldBy(opened)).toEqual([waitingForPurchase]);
     const [{ orderId } = { orderId: '' }] = account.git.getPendingOrderIds();
     const cancellation = [{ action: 'cancelOrder', orderId } as const];
     const readings = await account.operationReader.read(cancellation, { once: true });
@@ -225,6 +234,8 @@ test.for([
     if (endedBy === 'the broker') gateway.book.cancel(gateway.orders[0]!); // its day is over
     else {
       account.stageCancelOrder({ orderId });
+      const another = { nerithId: `ibkr|${bought}`, action: 'BUY', orderType: 'LMT', lmtPrice: '0.1', totalQuantity, tif: 'DAY' } as const;
+      if (endedBy === 'the owner for another one') account.stagePlaceOrder(another);
       await account.push(account.commit('no more').hash, endedBy === 'an agent' ? '@agent' : undefined);
     }
     await passMinutes(opened);
@@ -251,6 +262,7 @@ test.for([
   hold(opened, put, -1);
   await passMinutes(opened);
   await buyAndWrite(opened, orders);
+  await passMinutes(opened);
   for (const one of gateway.orders) if (one.status !== 'Filled') gateway.book.cancel(one); // their day is over
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual(told);

@@ -266,7 +266,7 @@ export class LedgerFills {
     const { counted, booked } = fills;
     const price = decimalIfSet(filledPrice);
     const quantity = arrivedOf(counted, filled, coinFee);
-    const added = quantity.minus(Decimal.sum(counted.quantity, ...fills.unpriced.map((part) => part.quantity)));
+    const added = quantity.minus(countedQuantity(order));
     const earliest = this.#filledAfter(order);
     const newest = { earliest, latest: Math.max(earliest, place), quantity: added };
     const parts = added.gt(0) ? [...fills.unpriced, newest] : fills.unpriced;
@@ -312,6 +312,10 @@ export class LedgerFills {
     return quantity.minus(missing);
   }
 }
+
+/** What an order has filled as far as `PositionBook` knows. */
+export const countedQuantity = ({ fills = noFills }: Pick<OrderRecord, 'fills'>): Decimal =>
+  Decimal.sum(fills.counted.quantity, ...fills.unpriced.map(({ quantity }) => quantity));
 
 export const signed = (side: string | undefined, quantity: Amount): Decimal =>
   side === 'SELL' ? new Decimal(quantity).neg() : new Decimal(quantity);

@@ -38,6 +38,13 @@ const maxRefusedCommits = 5;
 const maxChanges = 3;
 /** Options are assigned when a week ends, and read of when the next one begins. */
 const changesToldMs = 3 * dayMs;
+/** Within this time most rolls and spreads fill, one side after the other. */
+const rollMs = 90_000;
+const uncoveredAdvice = {
+  nothing: 'Buy back the option to end that',
+  purchase: 'The purchase that ends this still waits for its price',
+  sale: 'Cancel the order for it, unless you want that',
+};
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
 export class LedgerReader {
@@ -216,21 +223,25 @@ export class LedgerReader {
   /** What has gone otherwise than the owner wanted. Newest first, and of one commit the gravest. */
   protected news(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const { refused, refusedBefore } = this.#refusals(formats);
-    const all = [...this.#lostCovers(formats), ...refused, ...this.#positionChanges(formats)].toSorted((a, b) =>
+    const all = [...this.#uncoveredOptions(formats), ...refused, ...this.#positionChanges(formats)].toSorted((a, b) =>
       b.timestamp.localeCompare(a.timestamp),
     );
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
   }
 
-  /** Written options that are still without the cover that they have lost. */
-  #lostCovers(formats?: NumberFormats): RefusedCommit[] {
+  /** Written options without the cover that their owner counts on. A roll has some time for its second half. */
+  #uncoveredOptions(formats?: NumberFormats): RefusedCommit[] {
     const since = this.#toldSince(changesToldMs);
-    return this.history.lostCovers.obligations
-      .filter(({ commit }) => commit.timestamp >= since)
-      .map(({ commit: { hash, message, timestamp }, obligation }) => {
-        const names = obligation.contracts.map((one) => instrumentWords(one, formats).name).join(' and ');
-        const operations = [`${names} → ${obligationWords(obligation, formats ?? neutralFormats)}. Buy back the option to end that`];
-        return { hash, message, timestamp, operations, outcomes: ['coverLost'], isNews: true };
+    const rollStart = new Date(this.clock.now() - rollMs).toISOString();
+    return this.history.lostCovers.uncovered
+      .filter(({ commit, waitsFor }) => commit.timestamp >= since && (waitsFor !== 'purchase' || commit.timestamp <= rollStart))
+      .map(({ commit: { hash, message, timestamp }, right, obligation, contracts, waitsFor }) => {
+        const names = contracts.map((one) => instrumentWords(one, formats).name).join(' and ');
+        const isSale = waitsFor === 'sale';
+        const terms = { right, ...obligation, contract: contracts[0]! };
+        const words = obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : '');
+        const operations = [`${names} → ${words}. ${uncoveredAdvice[waitsFor]}`];
+        return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
       });
   }
 

@@ -35,5 +35,5 @@ test('years of trading beside hundreds of covered calls are read within seconds'
   expect(performance.now() - began).toBeLessThan(6000);
   positionBook.add(held[0]!.contract, new Decimal(-100));
   covers.addCommit(commit);
-  expect(covers.obligations.map(({ obligation }) => obligation.contract.symbol)).toContain('S0');
+  expect(covers.uncovered.map(({ contracts: [contract] }) => contract?.symbol)).toContain('S0');
 });

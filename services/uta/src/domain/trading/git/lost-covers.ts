@@ -1,163 +1,192 @@
-// Written options that have lost what covered them, such as the shares that a stop has sold: from then on they can cost any amount.
+// Written options without the cover that their owner counts on, such as the shares that a stop has sold: from then on they can cost any amount.
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { isAtMarket } from '@corvask/uta-protocol/holding.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
-import { obligationOf, rights, type Obligation } from '@corvask/uta-protocol/written-options.ts';
+import { mayCover, obligationOf, rights, sideAndQuantity, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
 import { toDecimal } from '../position.ts';
+import { countedQuantity, signed } from './fills.ts';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
-import { statusOf } from './order-record.ts';
+import { orderSide, type LedgerOrder, type OrderRecord } from './order-record.ts';
 
-/** What the options of one kind that are written for a symbol oblige to, beyond what covers them. */
-export interface OpenObligation extends Obligation {
-  right: 'C' | 'P';
-  /** Those that lack cover. */
-  contracts: Contract[];
-  /** Any of the written ones. */
+type Orders = Pick<LedgerOrders, 'fills' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
+
+/** An option or what may cover it. Sizes are below zero for what is owed. */
+interface Holding {
   contract: Contract;
-  /** In shares, or whatever the options are for. */
-  written: Decimal;
+  size: Decimal;
+  /** The same once all has filled that its owner counts on. */
+  planned: Decimal;
+  /** What waits to be written. */
+  toWrite: Decimal;
 }
 
-interface Loss {
+/** The options of one kind that are written for a symbol, or wait to be. */
+interface WrittenOptions {
+  symbol: string;
+  right: 'C' | 'P';
+  /** In shares, or whatever the options are for. */
+  size: Decimal;
+  toWrite: Contract[];
+  /** What they oblige to beyond what covers them. */
+  now: Obligation;
+  planned: Obligation;
+}
+
+export interface UncoveredOptions {
+  /** The one that told of it. */
   commit: GitCommit<WireOrder>;
-  /** How much had no cover before. It's no news any more once that is so again. */
-  uncoveredBefore: Decimal;
+  right: 'C' | 'P';
+  contracts: JsonForm<Contract>[];
+  obligation: Obligation;
+  /** "purchase": what is to cover them waits to be bought. "sale": they wait to be written themselves. */
+  waitsFor: 'purchase' | 'sale' | 'nothing';
+}
+
+interface Cover {
+  written: WrittenOptions;
+  /** How much has none, in shares, as the owner knows. */
+  knownGap: Decimal;
+  uncovered: UncoveredOptions | undefined;
 }
 
 const zero = new Decimal(0);
 
 export class LostCovers {
-  readonly #orders: Pick<LedgerOrders, 'fills' | 'orderNamedBy'>;
-  /** By symbol and kind, as it is after the newest commit. */
-  #obligations = new Map<string, OpenObligation>();
-  /** What they come from. A commit changes few positions: the others needn't be looked at again. */
-  #bySymbol = new Map<string, { sizes: Decimal[]; obligations: [string, OpenObligation][] }>();
-  readonly #losses = new Map<string, Loss>();
+  readonly #orders: Orders;
+  /** By symbol and kind of option, as it is after the newest commit. */
+  #covers = new Map<string, Cover>();
+  /** By symbol, what they come from. A commit changes few of these: the others needn't be looked at again. */
+  #bySymbol = new Map<string, { holdings: Holding[]; written: WrittenOptions[] }>();
 
-  constructor(orders: Pick<LedgerOrders, 'fills' | 'orderNamedBy'>) {
+  constructor(orders: Orders) {
     this.#orders = orders;
   }
 
-  /** Those that are still without the cover that they had, each with the commit that told of its loss. */
-  get obligations(): { commit: GitCommit<WireOrder>; obligation: OpenObligation }[] {
-    return [...this.#losses].map(([key, { commit }]) => ({ commit, obligation: this.#obligations.get(key)! }));
+  /** Options that have less cover than their owner knows, for as long as that is so. */
+  get uncovered(): UncoveredOptions[] {
+    return [...this.#covers.values()].flatMap(({ uncovered }) => uncovered ?? []);
   }
 
   /** `LedgerOrders` has the commit before it comes here. */
   addCommit(commit: GitCommit<WireOrder>): void {
-    const before = this.#obligations;
-    this.#obligations = this.#readObligations();
-    for (const [key, { uncoveredBefore }] of this.#losses)
-      if (!this.#obligations.get(key)?.quantity.gt(uncoveredBefore)) this.#losses.delete(key);
-    for (const [key, obligation] of this.#obligations) {
-      if (obligation === before.get(key)) continue;
-      const { quantity, written, contract } = obligation;
-      const { quantity: uncoveredBefore = zero, written: writtenBefore = zero } = before.get(key) ?? {};
-      // Whoever writes an option without cover knows that, and so does the owner who has sold the cover here: he was warned.
-      const planned = this.#plannedGap(commit, obligation);
-      if (planned?.gt(0)) this.#losses.delete(key);
-      const known = planned?.isZero() ? zero : Decimal.max(0, written.sub(writtenBefore));
-      const isLoss = quantity.sub(uncoveredBefore).gt(known);
-      if (isLoss && !this.#isOwnersTrade(commit, contract)) this.#losses.set(key, { uncoveredBefore, ...this.#losses.get(key), commit });
-    }
-    for (const { key, quantity } of this.#unboughtCovers(commit)) {
-      const uncovered = this.#obligations.get(key)?.quantity ?? zero;
-      if (uncovered.gt(0) && !this.#losses.has(key))
-        this.#losses.set(key, { uncoveredBefore: Decimal.max(0, uncovered.sub(quantity)), commit });
+    const before = this.#covers;
+    this.#covers = new Map();
+    for (const written of this.#readWritten()) {
+      const key = `${written.right} ${written.symbol}`;
+      const former = before.get(key);
+      this.#covers.set(key, former?.written === written ? former : this.#coverAfter(commit, written, former));
     }
   }
 
-  /**
-   * Purchases that have ended without having bought what was to cover an option which the same commit has written, or the option in whose place that
-   * one was to be: by the key of their obligations, with what they haven't bought. The owner was warned before he cancelled one.
-   */
-  #unboughtCovers(commit: GitCommit<WireOrder>): { key: string; quantity: Decimal }[] {
-    const sizeOf = ({ nerithId = '' }: Contract) => this.#orders.fills.positionBook.sizeOf(nerithId);
-    return [...commit.results.keys()].flatMap((index) => {
-      const order = this.#orders.orderNamedBy(commit, index);
-      const { endedIn, cancelledBy, origin, terms, told } = order ?? {};
-      const isMissed = order && endedIn === commit && order.commit !== commit && !order.replacedBy && statusOf(order) !== 'filled';
-      if (!isMissed || origin?.side !== 'BUY' || (cancelledBy && isOwnersDecision(cancelledBy))) return [];
-      const { symbol, nerithId, right, multiplier } = origin.contract;
-      const covered = right ? right.charAt(0) : 'C'; // shares cover calls
-      const isWritten = ({ contract }: { contract: Contract }) =>
-        contract.symbol === symbol && contract.right?.startsWith(covered) && contract.nerithId !== nerithId && sizeOf(contract).lt(0);
-      if (!order.commit?.operations.some((one) => one.action === 'placeOrder' && one.order.action === 'SELL' && isWritten(one))) return [];
-      const ordered = toDecimal(terms?.order.totalQuantity ?? origin.closedQuantity ?? sizeOf(origin.contract).abs());
-      return [{ key: `${covered} ${symbol}`, quantity: ordered.sub(toDecimal(told?.filledQty)).mul(multiplierOf(multiplier)) }];
+  #coverAfter(commit: GitCommit<WireOrder>, written: WrittenOptions, before: Cover | undefined): Cover {
+    const { now, planned } = written;
+    const { knownGap: knownBefore = zero, uncovered: former } = before ?? {};
+    // What the owner knows stays known while it is so, and what is new as far as it is without cover once his plan is carried out.
+    const known = knownBefore.add(Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written)));
+    const knownGap = Decimal.max(Decimal.min(knownBefore, now.quantity), Decimal.min(known, planned.quantity));
+    const found = uncoveredOptions(written, knownGap);
+    const isNews = found?.waitsFor !== former?.waitsFor || found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
+    return { written, knownGap, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
+  }
+
+  /** Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. */
+  #gapAddedKnowingly(
+    commit: GitCommit<WireOrder>,
+    { symbol, right, size, planned }: WrittenOptions,
+    before: WrittenOptions | undefined,
+  ): Decimal {
+    const traded = commit.operations.filter((one, index) => {
+      const contract = 'contract' in one ? one.contract : this.#orders.orderNamedBy(commit, index)?.origin?.contract;
+      return contract?.symbol === symbol;
     });
-  }
-
-  /**
-   * Where the commit tells of an option that the owner has written: how much was to be without cover once all had filled that was sent with it. It may have
-   * waited for its price until the shares were gone.
-   */
-  #plannedGap(commit: GitCommit<WireOrder>, { right, contract: { symbol }, quantity }: OpenObligation): Decimal | undefined {
-    const isForIt = ({ contract }: { contract: Contract }) => contract.symbol === symbol;
-    const sale = [...commit.results.keys()]
-      .map((index) => this.#orders.orderNamedBy(commit, index))
-      .find((order) => order?.terms?.order.action === 'SELL' && isForIt(order.terms) && order.terms.contract.right?.startsWith(right));
-    const sentIn = sale?.commit;
-    if (!sentIn || !isOwnersDecision(sentIn)) return undefined;
-    const orders = sentIn.operations.flatMap((one, index) =>
-      one.action === 'placeOrder' && isForIt(one) ? { ...one, index, now: this.#orders.orderNamedBy(sentIn, index) } : [],
+    if (!isOwnersDecision(commit) || traded.length === 0) return size.sub(before?.size ?? 0);
+    const isWriting = traded.some(
+      (one) => one.action === 'placeOrder' && orderSide(one.order) === 'SELL' && one.contract.right?.startsWith(right),
     );
-    const isPurchaseToCome = orders.some(({ order, now }) => order.action === 'BUY' && now && statusOf(now) === 'submitted');
-    if (sentIn === commit || isPurchaseToCome) return quantity;
-    const toCome = orders
-      .filter(({ index }) => sentIn.results[index]?.status !== 'filled')
-      .map(({ contract, order }) => ({
-        contract,
-        side: order.action === 'SELL' ? ('short' as const) : ('long' as const),
-        quantity: toDecimal(order.totalQuantity),
-      }));
-    return obligationOf([...sentIn.stateAfter.positions, ...toCome], symbol, right).quantity;
+    return isWriting ? planned.quantity : planned.quantity.sub(before?.planned.quantity ?? 0);
   }
 
-  /** Whether the owner has traded the symbol here by this commit, or it tells that what he has sent at the market was filled later. */
-  #isOwnersTrade(commit: GitCommit<WireOrder>, { symbol }: Contract): boolean {
-    if (isOwnersDecision(commit)) return commit.operations.some((one) => 'contract' in one && one.contract.symbol === symbol);
-    return commit.results.some((_, index) => {
-      const order = this.#orders.orderNamedBy(commit, index);
-      const isAtOnce = order?.terms ? isAtMarket(order.terms.order) : order?.origin?.isClose;
-      return isAtOnce && order?.origin?.contract.symbol === symbol && order.commit !== undefined && isOwnersDecision(order.commit);
-    });
-  }
-
-  #readObligations(): Map<string, OpenObligation> {
-    const { positionBook, positions } = this.#orders.fills;
-    const held = positionBook.nerithIds.flatMap((nerithId) => {
-      const contract = positions.get(nerithId)?.contract;
-      return contract ? [{ contract, size: positionBook.sizeOf(nerithId) }] : [];
-    });
+  #readWritten(): WrittenOptions[] {
     const before = this.#bySymbol;
     this.#bySymbol = new Map();
-    for (const [symbol, holdings] of Map.groupBy(held, ({ contract }) => contract.symbol)) {
+    for (const [symbol, holdings] of Map.groupBy(this.#readHoldings(), ({ contract }) => contract.symbol)) {
       const known = before.get(symbol);
-      const isSame = known?.sizes.length === holdings.length && holdings.every(({ size }, index) => size === known.sizes[index]);
-      const sizes = holdings.map(({ size }) => size);
-      this.#bySymbol.set(symbol, isSame ? known : { sizes, obligations: openObligationsOf(symbol, holdings) });
+      const isSame = known?.holdings.length === holdings.length && holdings.every((one, index) => isAlike(one, known.holdings[index]!));
+      this.#bySymbol.set(symbol, isSame ? known : { holdings, written: writtenOptionsOf(symbol, holdings) });
     }
-    return new Map([...this.#bySymbol.values()].flatMap(({ obligations }) => obligations));
+    return [...this.#bySymbol.values()].flatMap(({ written }) => written);
+  }
+
+  #readHoldings(): Iterable<Holding> {
+    const { positionBook, positions } = this.#orders.fills;
+    const holdings = new Map<string, Holding>();
+    for (const nerithId of positionBook.nerithIds) {
+      const contract = positions.get(nerithId)?.contract;
+      const size = positionBook.sizeOf(nerithId);
+      if (contract && mayCover({ contract })) holdings.set(nerithId, { contract, size, planned: size, toWrite: zero });
+    }
+    for (const order of this.#orders.waitingOrders()) {
+      const terms = this.#orders.termsOf(order);
+      if (!terms || !mayCover(terms)) continue;
+      const { contract } = terms;
+      const side = orderSide(terms.order);
+      const isWriting = side === 'SELL' && Boolean(contract.right) && !order.isExit;
+      if (!isWriting && !isCountedOn(order, terms)) continue;
+      const { nerithId = '' } = contract;
+      const holding = holdings.get(nerithId) ?? { contract, size: zero, planned: zero, toWrite: zero };
+      const rest = Decimal.max(0, toDecimal(terms.order.totalQuantity).sub(countedQuantity(order)));
+      const planned = holding.planned.add(signed(side, rest));
+      holdings.set(nerithId, { ...holding, planned, ...(isWriting && { toWrite: holding.toWrite.add(rest) }) });
+    }
+    return holdings.values();
   }
 }
 
-function openObligationsOf(symbol: string, holdings: readonly { contract: Contract; size: Decimal }[]): [string, OpenObligation][] {
-  const held = holdings.map(({ contract, size }) => ({
-    contract,
-    side: size.lt(0) ? ('short' as const) : ('long' as const),
-    quantity: size.abs(),
-  }));
+/**
+ * Sales at the market, and purchases that have gone out with the sale of something else, such as the other half of a roll, or in the place of one that
+ * was cancelled.
+ */
+function isCountedOn({ commit }: OrderRecord, { contract: { symbol, nerithId }, order }: LedgerOrder): boolean {
+  if (orderSide(order) === 'SELL') return isAtMarket(order);
+  const isOtherSale = (one: Operation<WireOrder>) =>
+    'contract' in one &&
+    one.contract.symbol === symbol &&
+    one.contract.nerithId !== nerithId &&
+    (one.action === 'closePosition' || orderSide(one.order) === 'SELL');
+  return commit?.operations.some((one) => one.action === 'cancelOrder' || isOtherSale(one)) === true;
+}
+
+/** A size stays the same object until it changes. What an order waits for is counted anew each time. */
+const isAlike = (one: Holding, other: Holding): boolean => one.size === other.size && one.planned === other.planned;
+
+function writtenOptionsOf(symbol: string, holdings: readonly Holding[]): WrittenOptions[] {
   return rights.flatMap((right) => {
-    const written = held.filter(({ contract, side }) => contract.right?.startsWith(right) && side === 'short');
-    const [first] = written;
-    if (!first) return [];
-    const obligation = obligationOf(held, symbol, right);
-    const contracts = written.flatMap(({ contract }) => (obligation.byOption.get(contract)?.barePart.isZero() ? [] : contract));
-    const units = written.map(({ contract, quantity }) => quantity.mul(multiplierOf(contract.multiplier)));
-    return [[`${right} ${symbol}`, { ...obligation, right, contracts, contract: first.contract, written: Decimal.sum(...units) }]];
+    const options = holdings.filter(({ contract }) => contract.right?.startsWith(right));
+    const sizes = options.map((one) => Decimal.max(0, one.size.neg()).add(one.toWrite).mul(multiplierOf(one.contract.multiplier)));
+    const size = Decimal.sum(0, ...sizes);
+    if (size.isZero()) return [];
+    const toWrite = options.flatMap((one) => (one.toWrite.gt(0) ? one.contract : []));
+    const obligationWith = (sizeOf: (one: Holding) => Decimal) => {
+      const held = holdings.map((one) => ({ contract: one.contract, ...sideAndQuantity(sizeOf(one)) }));
+      return obligationOf(held, symbol, right);
+    };
+    return [{ symbol, right, size, toWrite, now: obligationWith((one) => one.size), planned: obligationWith((one) => one.planned) }];
   });
+}
+
+/** Where more has no cover than the owner knows, or will have none. */
+function uncoveredOptions(
+  { right, toWrite, now, planned }: WrittenOptions,
+  knownGap: Decimal,
+): Omit<UncoveredOptions, 'commit'> | undefined {
+  const isPlannedSo = planned.quantity.gt(knownGap);
+  if (now.quantity.lte(knownGap)) {
+    return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation: planned, waitsFor: 'sale' } : undefined;
+  }
+  const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() ? [] : contract));
+  return { right, contracts: contracts.toReversed(), obligation: now, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
 }
