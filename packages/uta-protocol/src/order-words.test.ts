@@ -83,7 +83,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { goodTillDate: '2030-01-31 15:30' } },
-    'Change the validity from “until 20300131-14:30:00 UTC” to “until 2030-01-31 15:30 at the exchange”: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until 20300131-14:30:00 UTC',
+    'Change the validity from “until 2030-01-31 14:30:00 UTC” to “until 2030-01-31 15:30 at the exchange”: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until 2030-01-31 14:30:00 UTC',
     { order: { ...stop, order: { ...stop.order, tif: 'GTD', goodTillDate: '20300131-14:30:00' } } },
   ],
   [
@@ -145,8 +145,8 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { order: placing({ action: 'SELL', orderType: 'TRAIL', totalQuantity: '10', auxPrice: '4' }) },
   ],
   [
-    { action: 'modifyOrder', orderId: '7', changes: { tif: 'GTD', goodTillDate: '20300131', trailingPercent: '5' } },
-    'Change the trailing percent to 5 and the validity to “until 20300131”: order 7',
+    { action: 'modifyOrder', orderId: '7', changes: { tif: 'GTD', goodTillDate: '20300131 23:59:59 US/Eastern', trailingPercent: '5' } },
+    'Change the trailing percent to 5 and the validity to “until 2030-01-31”: order 7',
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '70' } },

@@ -348,10 +348,12 @@ const validityNames: Record<string, string> = {
   FOK: 'at once, all or nothing',
   OPG: 'at the opening',
 };
-/** An end that names no zone is the exchange's own time, unless it is written as a gateway writes UTC. */
-const endWords = (text: string): string =>
-  inOneLine(text) +
-  (/^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '');
+/** An end that names no zone is the exchange's own time, unless it is written as a gateway writes UTC. That writes also the end of a day with its time. */
+const endWords = (text: string): string => {
+  const zone = /^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '';
+  const end = inOneLine(text).replace(/^(\d{4})(\d\d)(\d\d)(?:[- ]|$)/, '$1-$2-$3 ');
+  return end.replace(/ (?:23:59:59 .*)?$/, '') + zone;
+};
 const validityWords = ({ tif = '', goodTillDate }: { tif?: string | undefined; goodTillDate?: string | undefined }): string =>
   goodTillDate ? `until ${endWords(goodTillDate)}` : (validityNames[tif] ?? inOneLine(tif));
 
