@@ -175,7 +175,6 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { position: { side: 'long', quantity: '19.99' } },
   ],
   [placing({ totalQuantity: '5' }), expect.stringMatching(/valid until the close$/), { position: { side: 'long', quantity: '3' } }],
-  [placing({ totalQuantity: '5' }, call), expect.stringMatching(/valid until the close, opens a long position$/), { position: null }],
   [
     placing({ totalQuantity: '5' }, call),
     expect.stringMatching(/valid until the close, short 3 now: buying more opens a long position$/),

@@ -231,8 +231,7 @@ function turnTerm(
   const isSale = order.action === 'SELL';
   const isOption = ['OPT', 'FOP'].includes(contract.secType);
   const toEnd = signedSize(position).mul(isSale ? 1 : -1); // below zero where it adds to the position
-  // Who proposed to buy back an option may read the same words once it is gone.
-  if (!isSale && !toEnd.gt(0)) return isOption && position === null ? { name: 'opens', text: 'a long position' } : undefined;
+  if (!isSale && !toEnd.gt(0)) return undefined;
   if (unfilledQuantity(order).lte(Decimal.max(0, toEnd))) return undefined;
   if (waitsForTrigger(order.orderType) && isOpenedBefore([...openOrders, { contract, order }], { contract, action: order.action }, toEnd)) {
     return undefined;
