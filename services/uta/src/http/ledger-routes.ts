@@ -10,7 +10,7 @@ import { jsonFormOf } from '../domain/trading/git/commit-record.ts';
 import { isPendingHashConflict } from '../domain/trading/git/pending-hash-conflict.ts';
 import type { UnifiedTradingAccount } from '../domain/trading/unified-trading-account.ts';
 import { answer, answerOrFail, limitOf, permanenceOf, readFields, type Fields } from './json-exchange.ts';
-import { accountOf, assertEndsAsCommitted, assertEndsAsRead, assertInTime, type UTARouteContext } from './route-context.ts';
+import { accountOf, assertBuysBack, assertEndsAsCommitted, assertEndsAsRead, assertInTime, type UTARouteContext } from './route-context.ts';
 
 /** The orders that make way for the purchases of a commit. */
 const cancelFirstSchema = z.array(z.string()).catch([]);
@@ -106,9 +106,11 @@ export function ledgerRoutes(context: UTARouteContext) {
           ? new HttpError(409, 'A wallet write is already in progress', { code: 'PENDING_HASH_CONFLICT', busy: true })
           : error;
       const check = by ? assertEndsAsCommitted(uta) : assertEndsAsRead(uta, jsonFormOf(uta.git.status().staged), endedPositionsText);
-      await check.catch((error: unknown) => {
-        throw unlessBusy(error);
-      });
+      await check
+        .then(() => assertBuysBack(uta))
+        .catch((error: unknown) => {
+          throw unlessBusy(error);
+        });
       const makingWay = await uta.ordersMakingWay(by ? [] : cancelFirst).catch((error: unknown) => {
         throw unlessBusy(new HttpError(400, errorMessage(error), { phase: 'stage' }));
       });
