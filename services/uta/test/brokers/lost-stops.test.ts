@@ -436,7 +436,11 @@ test('a stop for a part of a position is missed until as much is guarded as befo
   expect(missing()).toBe(2);
   await placeStop('4');
   expect(missing()).toBe(2);
-  await placeStop('2');
+  const { id } = await placeStop('2');
+  expect(missing()).toBe(0);
+  account.stageCancelOrder({ orderId: id });
+  account.stagePlaceOrder({ ...stop, totalQuantity: '2', auxPrice: '85' });
+  await account.push(account.commit('Higher').hash, '@agent');
   expect(missing()).toBe(0);
 });
 
