@@ -257,20 +257,16 @@ test.for(['an agent takes back its draft', 'the account can’t be read'])(
   },
 );
 
-test('a stop that its owner moves in the broker’s app is missed for a minute only', async () => {
+test('a stop that its owner moves in the broker’s app is not missed', async () => {
   await using opened = await accountWithShares();
-  const { account, alpaca, clock, push, stop } = opened;
-  const outcomes = () => account.git.status().refused?.flatMap((told) => told.outcomes);
+  const { account, alpaca, push, stop } = opened;
   account.stagePlaceOrder(stop);
   await push();
   const [order = expect.unreachable()] = alpaca.orders.slice(-1);
   order.status = 'canceled';
   alpaca.place({ symbol: 'AAPL', side: 'sell', type: 'stop', stop_price: '85', qty: '10', time_in_force: 'gtc' });
   await account.orderSync.sync();
-  expect(outcomes()).toEqual(['stopEnded']);
-  await pause(60_000, clock);
-  await account.orderSync.sync();
-  expect(outcomes()).toBeUndefined();
+  expect(account.git.status().refused).toBeUndefined();
 });
 
 test.for([

@@ -202,7 +202,7 @@ export class UnifiedTradingAccount {
           : undefined,
       lastPositions: () => holdings.listed ?? (this.beganAnewAt ? [] : undefined),
       isListBehind: holdings.isListBehind,
-      orderElsewhere: (orderId: string) => this.reader.ordersElsewhere.find((open) => open.orderId === orderId),
+      ordersElsewhere: () => this.reader.ordersElsewhere,
       readOrder: (orderId: string) => this.#readOrder(this.git.orders.newestId(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);

@@ -226,6 +226,18 @@ test.for<[ordType: string, fields: OkxAlgo['fields']]>([
   expect([okx.positions.size, okx.algos.map(({ state }) => state)]).toEqual([0, ['canceled']]);
 });
 
+test('whoever cancels his stop beside a new one that he has set at OKX itself does not read that he has none', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder(buy);
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  const [stop = expect.unreachable()] = okx.algos;
+  okx.algos.push({ ...stop, algoId: '9001', algoClOrdId: '', fields: { ...stop.fields, slTriggerPx: '85' } });
+  await account.reader.getWaitingOrders(); // his page lists it
+  expect((await account.cancelAtOnce({ orderId }, 'No')).submitted[0]?.orderState?.warningText).toBeUndefined();
+});
+
 test('of a profit and a stop that were placed apart for the same coins, the owner reads that one keeps them from the other', async () => {
   const order = { nerithId: 'okx|SOL/USDT', action: 'SELL', totalQuantity: '2', tif: 'GTC' } as const;
   const profit = { ...order, orderType: 'LMT', lmtPrice: '120' } as const;

@@ -381,7 +381,7 @@ test.for([
   const git = ledger({
     clock: eagerClock(),
     executeOperation: async ({ action }) => (action === 'cancelOrder' ? { success: true } : lostResult),
-    orderElsewhere: () => ({ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }),
+    ordersElsewhere: () => [{ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }],
   });
   await pushAll(git, placeOperation('BUY', 1, unansweredSymbol));
   await git.sendBesidePush({ action: 'cancelOrder', orderId: 'app' }, 'Not now', 0);
@@ -393,7 +393,7 @@ test('a commit names the orders that it cancels, on its way and later on, also w
   const { contract, order } = placeOperation('BUY', 2);
   const git = ledger({
     executeOperation,
-    orderElsewhere: () => ({ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }),
+    ordersElsewhere: () => [{ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }],
   });
   git.add({ action: 'cancelOrder', orderId: 'app' });
   const { hash } = git.commit('hangs');
