@@ -15,12 +15,12 @@ const exchangesInNewYork = /^(?:NYSE|NASDAQ|ISLAND|ARCA|AMEX|BATS|IEX|OTC|PINK|S
 
 export const isInNewYork = ({ secType, currency, exchange = '', primaryExchange }: Partial<JsonForm<Contract>>): boolean =>
   currency === 'USD' && (secType === 'OPT' || (secType === 'STK' && exchangesInNewYork.test(primaryExchange || exchange)));
-export const followsMarketClock = (operation: JsonOperation): boolean => 'contract' in operation && isInNewYork(operation.contract);
+export const followsMarketClock = (operation: JsonOperation): operation is Extract<JsonOperation, { contract: unknown }> =>
+  'contract' in operation && isInNewYork(operation.contract);
 
 /** Whether an order waits until the exchanges open, and not as it says itself anyway. An option whose last day is over by then is never traded. */
 export function waitsForOpening(operation: JsonOperation, nextOpening: string): boolean {
-  if (!('contract' in operation) || !isInNewYork(operation.contract)) return false;
-  if (hasExpired(operation.contract, Date.parse(nextOpening))) return false;
+  if (!followsMarketClock(operation) || hasExpired(operation.contract, Date.parse(nextOpening))) return false;
   if (operation.action !== 'placeOrder') return true;
   const { order } = operation;
   return !order.outsideRth && (['DAY', ''].includes(order.tif) || (order.tif === 'GTC' && isAtMarket(order)));
