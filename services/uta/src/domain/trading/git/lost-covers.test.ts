@@ -1,39 +1,76 @@
 import { Contract } from '@corvask/ibkr/contract.ts';
-import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
+import type { Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
+import { toWire } from '@corvask/uta-protocol/wire-order.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
-import { LedgerOrders } from './ledger-orders.ts';
-import { LostCovers } from './lost-covers.ts';
+import { partialState } from './commit-record.ts';
+import { LedgerHistory } from './ledger-history.ts';
 
-test('years of trading beside hundreds of covered calls are read within seconds', () => {
-  const money = { currency: 'USD', avgCost: '1', marketPrice: '1', marketValue: '1', unrealizedPnL: '0', realizedPnL: '0' };
-  const position = (fields: Partial<Contract>, side: Position['side'], quantity: number): Position => ({
-    ...money,
-    contract: Object.assign(new Contract(), fields),
-    side,
-    quantity: new Decimal(quantity),
-    multiplier: '1',
-  });
-  const held = Array.from({ length: 300 }, (_, index) => {
-    const symbol = `S${index}`;
-    const call = { nerithId: `a|${symbol}C`, symbol, secType: 'OPT', right: 'C', strike: 9, multiplier: '100' };
-    return [position({ nerithId: `a|${symbol}`, symbol, secType: 'STK' }, 'long', 100), position(call, 'short', 1)];
-  }).flat();
-  const orders = new LedgerOrders();
-  const { positionBook, positions } = orders.fills;
-  positionBook.open(held, true);
-  for (const one of held) positions.set(one.contract.nerithId!, one);
-  const covers = new LostCovers(orders);
-  const commit = { operations: [], results: [] } as unknown as GitCommit<WireOrder>;
+const money = { currency: 'USD', avgCost: '1', marketPrice: '1', marketValue: '1', unrealizedPnL: '0', realizedPnL: '0' };
+const position = (fields: Partial<Contract>, quantity: number): Position => ({
+  ...money,
+  contract: Object.assign(new Contract(), fields),
+  side: quantity < 0 ? 'short' : 'long',
+  quantity: new Decimal(Math.abs(quantity)),
+  multiplier: '1',
+});
+const sharesOf = (symbol: string) => ({ nerithId: `a|${symbol}`, symbol, secType: 'STK' });
+const callOf = (symbol: string, strike: number) => ({
+  nerithId: `a|${symbol}C${strike}`,
+  symbol,
+  secType: 'OPT',
+  right: 'C',
+  strike,
+  multiplier: '100',
+});
+
+const place = (action: 'BUY' | 'SELL', { contract }: Position): Operation<WireOrder> => {
+  const order = copyOrder({ action, orderType: 'LMT', totalQuantity: new Decimal(1), tif: 'DAY' });
+  return { action: 'placeOrder', contract, order: toWire(order) };
+};
+
+/** A ledger that has begun with these positions. */
+function openLedger(positions: Position[]) {
+  const history = new LedgerHistory();
+  const add = (operations: Operation<WireOrder>[], results: Omit<OperationResult, 'action' | 'success'>[]) =>
+    history.addCommit({
+      hash: String(history.commits.length),
+      parentHash: null,
+      message: '',
+      timestamp: new Date(Date.UTC(2030, 0, 1) + history.commits.length * 60_000).toISOString(),
+      operations,
+      results: results.map((one, index) => ({ ...one, action: operations[index]!.action, success: true })),
+      stateAfter: partialState(positions),
+    });
+  add([], []);
+  /** Buys one call back and writes the other, both at a limit. */
+  const roll = (from: Position, to: Position, results: Parameters<typeof add>[1]) => {
+    add([place('BUY', from), place('SELL', to)], results);
+  };
+  return { add, roll, uncovered: () => history.lostCovers.uncovered };
+}
+
+test('years of trading beside hundreds of covered calls and rolls that wait are read within seconds', () => {
+  const symbols = Array.from({ length: 300 }, (_, index) => `S${index}`);
+  const held = symbols.flatMap((symbol) => [position(sharesOf(symbol), 100), position(callOf(symbol, 9), -1)]);
+  const { add, roll, uncovered } = openLedger(held);
   const began = performance.now();
-  for (let count = 0; count < 3000; count += 1) {
-    const one = held[(count * 2) % held.length]!;
-    positionBook.add(one.contract, new Decimal(count % 20 < 10 ? 1 : -1));
-    covers.addCommit(commit);
+  for (const [index, symbol] of symbols.entries()) {
+    const call = held[index * 2 + 1]!;
+    roll(call, position(callOf(symbol, 10), -1), [
+      { status: 'submitted', orderId: `purchase ${symbol}` },
+      { status: 'submitted', orderId: `sale ${symbol}` },
+    ]);
   }
+  const change = (index: number, quantityDelta: string) =>
+    add(
+      [{ action: 'reconcileBalance', nerithId: `a|S${index}`, quantityDelta, markPrice: '1' }],
+      [{ status: 'filled', filledQty: new Decimal(quantityDelta).abs().toFixed(), filledPrice: '1' }],
+    );
+  for (let count = 0; count < 3000; count += 1) change(count % 300, count % 600 < 300 ? '1' : '-1');
   expect(performance.now() - began).toBeLessThan(6000);
-  positionBook.add(held[0]!.contract, new Decimal(-100));
-  covers.addCommit(commit);
-  expect(covers.uncovered.map(({ contracts: [contract] }) => contract?.symbol)).toContain('S0');
+  change(0, '-100');
+  expect(uncovered().map(({ contracts: [contract] }) => contract?.symbol)).toEqual(['S0']);
 });

@@ -14,14 +14,12 @@ import { orderSide, type LedgerOrder, type OrderRecord } from './order-record.ts
 
 type Orders = Pick<LedgerOrders, 'fills' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
 
-/** An option or what may cover it. Sizes are below zero for what is owed. */
-interface Holding {
+/** Some of an option, or of what may cover it. Its size is below zero for what is owed. */
+interface Part {
   contract: Contract;
   size: Decimal;
-  /** The same once all has filled that its owner counts on. */
-  planned: Decimal;
-  /** What waits to be written. */
-  toWrite: Decimal;
+  /** "toWrite": an option that waits to be written. "toCome": another order on which the owner counts. */
+  state: 'held' | 'toWrite' | 'toCome';
 }
 
 /** The options of one kind that are written for a symbol, or wait to be. */
@@ -60,7 +58,9 @@ export class LostCovers {
   /** By symbol and kind of option, as it is after the newest commit. */
   #covers = new Map<string, Cover>();
   /** By symbol, what they come from. A commit changes few of these: the others needn't be looked at again. */
-  #bySymbol = new Map<string, { holdings: Holding[]; written: WrittenOptions[] }>();
+  #bySymbol = new Map<string, { parts: Part[]; written: WrittenOptions[] }>();
+  /** What orders that wait will change, until more is known of them: hundreds may wait. */
+  readonly #waitingParts = new WeakMap<OrderRecord, Pick<OrderRecord, 'terms' | 'fills' | 'isExit'> & { part: Part | undefined }>();
 
   constructor(orders: Orders) {
     this.#orders = orders;
@@ -113,36 +113,42 @@ export class LostCovers {
   #readWritten(): WrittenOptions[] {
     const before = this.#bySymbol;
     this.#bySymbol = new Map();
-    for (const [symbol, holdings] of Map.groupBy(this.#readHoldings(), ({ contract }) => contract.symbol)) {
+    for (const [symbol, parts] of Map.groupBy(this.#readParts(), ({ contract }) => contract.symbol)) {
       const known = before.get(symbol);
-      const isSame = known?.holdings.length === holdings.length && holdings.every((one, index) => isAlike(one, known.holdings[index]!));
-      this.#bySymbol.set(symbol, isSame ? known : { holdings, written: writtenOptionsOf(symbol, holdings) });
+      const isSame = known?.parts.length === parts.length && parts.every(({ size }, index) => size === known.parts[index]!.size);
+      this.#bySymbol.set(symbol, isSame ? known : { parts, written: writtenOptionsOf(symbol, parts) });
     }
     return [...this.#bySymbol.values()].flatMap(({ written }) => written);
   }
 
-  #readHoldings(): Iterable<Holding> {
+  /** Each size stays the same object until it changes. */
+  #readParts(): Part[] {
     const { positionBook, positions } = this.#orders.fills;
-    const holdings = new Map<string, Holding>();
-    for (const nerithId of positionBook.nerithIds) {
-      const contract = positions.get(nerithId)?.contract;
-      const size = positionBook.sizeOf(nerithId);
-      if (contract && mayCover({ contract })) holdings.set(nerithId, { contract, size, planned: size, toWrite: zero });
-    }
-    for (const order of this.#orders.waitingOrders()) {
-      const terms = this.#orders.termsOf(order);
-      if (!terms || !mayCover(terms)) continue;
-      const { contract } = terms;
-      const side = orderSide(terms.order);
-      const isWriting = side === 'SELL' && Boolean(contract.right) && !order.isExit;
-      if (!isWriting && !isCountedOn(order, terms)) continue;
-      const { nerithId = '' } = contract;
-      const holding = holdings.get(nerithId) ?? { contract, size: zero, planned: zero, toWrite: zero };
-      const rest = Decimal.max(0, toDecimal(terms.order.totalQuantity).sub(countedQuantity(order)));
-      const planned = holding.planned.add(signed(side, rest));
-      holdings.set(nerithId, { ...holding, planned, ...(isWriting && { toWrite: holding.toWrite.add(rest) }) });
-    }
-    return holdings.values();
+    const held = positionBook.nerithIds.flatMap((nerithId): Part | [] => {
+      const contract = positions.get(nerithId)?.contract ?? positionBook.tradedContracts.get(nerithId);
+      return contract && mayCover({ contract }) ? { contract, size: positionBook.sizeOf(nerithId), state: 'held' } : [];
+    });
+    return [...held, ...this.#orders.waitingOrders().flatMap((order) => this.#waitingPartOf(order) ?? [])];
+  }
+
+  #waitingPartOf(order: OrderRecord): Part | undefined {
+    const { terms, fills, isExit } = order;
+    const known = this.#waitingParts.get(order);
+    if (known && known.terms === terms && known.fills === fills && known.isExit === isExit) return known.part;
+    const part = this.#readWaitingPart(order);
+    this.#waitingParts.set(order, { terms, fills, isExit, part });
+    return part;
+  }
+
+  #readWaitingPart(order: OrderRecord): Part | undefined {
+    const terms = this.#orders.termsOf(order);
+    if (!terms || !mayCover(terms)) return undefined;
+    const { contract } = terms;
+    const side = orderSide(terms.order);
+    const isWriting = side === 'SELL' && Boolean(contract.right) && !order.isExit;
+    if (!isWriting && !isCountedOn(order, terms)) return undefined;
+    const rest = Decimal.max(0, toDecimal(terms.order.totalQuantity).sub(countedQuantity(order)));
+    return { contract, size: signed(side, rest), state: isWriting ? 'toWrite' : 'toCome' };
   }
 }
 
@@ -160,21 +166,22 @@ function isCountedOn({ commit }: OrderRecord, { contract: { symbol, nerithId }, 
   return commit?.operations.some((one) => one.action === 'cancelOrder' || isOtherSale(one)) === true;
 }
 
-/** A size stays the same object until it changes. What an order waits for is counted anew each time. */
-const isAlike = (one: Holding, other: Holding): boolean => one.size === other.size && one.planned === other.planned;
-
-function writtenOptionsOf(symbol: string, holdings: readonly Holding[]): WrittenOptions[] {
+function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOptions[] {
+  const held = parts.filter(({ state }) => state === 'held');
+  const planned = [...Map.groupBy(parts, ({ contract }) => contract.nerithId).values()].map((same) => ({
+    contract: same[0]!.contract,
+    size: Decimal.sum(...same.map(({ size }) => size)),
+  }));
+  const obligationWith = (holdings: readonly Pick<Part, 'contract' | 'size'>[], right: 'C' | 'P') => {
+    const positions = holdings.map(({ contract, size }) => ({ contract, ...sideAndQuantity(size) }));
+    return obligationOf(positions, symbol, right);
+  };
   return rights.flatMap((right) => {
-    const options = holdings.filter(({ contract }) => contract.right?.startsWith(right));
-    const sizes = options.map((one) => Decimal.max(0, one.size.neg()).add(one.toWrite).mul(multiplierOf(one.contract.multiplier)));
-    const size = Decimal.sum(0, ...sizes);
-    if (size.isZero()) return [];
-    const toWrite = options.flatMap((one) => (one.toWrite.gt(0) ? one.contract : []));
-    const obligationWith = (sizeOf: (one: Holding) => Decimal) => {
-      const held = holdings.map((one) => ({ contract: one.contract, ...sideAndQuantity(sizeOf(one)) }));
-      return obligationOf(held, symbol, right);
-    };
-    return [{ symbol, right, size, toWrite, now: obligationWith((one) => one.size), planned: obligationWith((one) => one.planned) }];
+    const written = parts.filter(({ contract, size, state }) => contract.right?.startsWith(right) && size.lt(0) && state !== 'toCome');
+    if (written.length === 0) return [];
+    const size = Decimal.sum(...written.map((one) => one.size.neg().mul(multiplierOf(one.contract.multiplier))));
+    const toWrite = written.flatMap(({ contract, state }) => (state === 'toWrite' ? contract : []));
+    return [{ symbol, right, size, toWrite, now: obligationWith(held, right), planned: obligationWith(planned, right) }];
   });
 }
 

@@ -1,4 +1,4 @@
-import type { Contract } from '@corvask/ibkr/contract.ts';
+import { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { signedSize, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
@@ -25,6 +25,8 @@ export const sizesOf = (
  */
 export class PositionBook {
   #sizes: Map<string, Decimal> | undefined;
+  /** By `nerithId`, what was traded: a broker may list it only later. */
+  readonly tradedContracts = new Map<string, Contract>();
   /** Whether a commit tells with what it began. */
   isStored = false;
 
@@ -46,6 +48,7 @@ export class PositionBook {
   add(contract: Partial<Contract>, change: Decimal): void {
     const { nerithId = '' } = contract;
     if (!this.#sizes || !isCounted({ contract })) return;
+    if (contract.symbol) this.tradedContracts.set(nerithId, Object.assign(new Contract(), contract));
     const size = this.sizeOf(nerithId).add(change);
     if (size.isZero()) this.#sizes.delete(nerithId);
     else this.#sizes.set(nerithId, size);
