@@ -21,6 +21,18 @@ async function passMinutes(opened: Opened, minutes = 2) {
   }
 }
 
+type DayOrder = [conId: number, action: 'BUY' | 'SELL', lmtPrice?: string | undefined];
+
+/** In one commit, at the market or at a limit. */
+async function trade({ account, push }: Opened, orders: DayOrder[]) {
+  for (const [conId, action, lmtPrice] of orders) {
+    await account.market.learnInstrument(`ibkr|${conId}`);
+    const terms = lmtPrice ? { orderType: 'LMT', lmtPrice } : { orderType: 'MKT' };
+    account.stagePlaceOrder({ nerithId: `ibkr|${conId}`, action, ...terms, totalQuantity: conId === AAPL ? '100' : '1', tif: 'DAY' });
+  }
+  await push();
+}
+
 const toldBy = ({ account }: Opened) =>
   refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome?.startsWith('cover') ? [[title, reason]] : []));
 
@@ -114,6 +126,32 @@ test.for<Case>([
     },
     told: [],
   },
+  {
+    name: 'a put is written with a covered call, and with the order that is to take its profit',
+    cover: [AAPL, 200],
+    written: call,
+    async lose(opened) {
+      await trade(opened, [
+        [lowerCall, 'SELL'],
+        [put, 'SELL'],
+        [put, 'BUY', '0.05'],
+      ]);
+    },
+    told: [],
+  },
+  {
+    name: 'one more put is written after the order that is to take the profit of the first one was replaced',
+    cover: [AAPL, 100],
+    written: put,
+    async lose(opened) {
+      const { account } = opened;
+      await trade(opened, [[put, 'BUY', '0.05']]);
+      account.stageCancelOrder({ orderId: account.git.getPendingOrderIds()[0]!.orderId });
+      await trade(opened, [[put, 'BUY', '0.1']]);
+      await trade(opened, [[lowerPut, 'SELL']]);
+    },
+    told: [],
+  },
 ])('$name: a written option without its cover is told for as long as it has none', async ({ cover, written, lose, told }) => {
   await using opened = await openAtGateway({ cash: '1000000' });
   hold(opened, ...cover);
@@ -182,18 +220,18 @@ test('a call without cover is told where only the sale of a roll has filled, sin
   expect(toldBy(opened)).toEqual([]);
 });
 
-/** A purchase at a limit that waits, and a sale, both for the day and in one commit. */
-async function buyAndWrite(
-  opened: Opened,
-  { bought, totalQuantity = '1', written, saleLimit }: { bought: number; totalQuantity?: string; written: number; saleLimit?: string },
-) {
-  const { account, push } = opened;
-  for (const id of [bought, written]) await account.market.learnInstrument(`ibkr|${id}`);
-  const sale = saleLimit ? { orderType: 'LMT', lmtPrice: saleLimit } : { orderType: 'MKT' };
-  account.stagePlaceOrder({ nerithId: `ibkr|${bought}`, action: 'BUY', orderType: 'LMT', lmtPrice: '0.05', totalQuantity, tif: 'DAY' });
-  account.stagePlaceOrder({ nerithId: `ibkr|${written}`, action: 'SELL', ...sale, totalQuantity: '1', tif: 'DAY' });
-  await push();
+interface BuyAndWrite {
+  bought: number;
+  written: number;
+  saleLimit?: string;
 }
+
+/** A purchase at a limit that waits, and a sale, both for the day and in one commit. */
+const buyAndWrite = (opened: Opened, { bought, written, saleLimit }: BuyAndWrite) =>
+  trade(opened, [
+    [bought, 'BUY', '0.05'],
+    [written, 'SELL', saleLimit],
+  ]);
 
 const waitingForPurchase = [uncoveredCall[0], expect.stringMatching(/limit\. The purchase that ends this still waits/)];
 const shares = { bought: AAPL, totalQuantity: '100', written: call, held: [], told: [uncoveredCall] };
@@ -221,7 +259,7 @@ test.for([
     const { account, gateway } = opened;
     for (const [id = 0, size = 0] of held) hold(opened, id, size);
     await passMinutes(opened);
-    await buyAndWrite(opened, { bought, totalQuantity, written });
+    await buyAndWrite(opened, { bought, written });
     await passMinutes(opened, 1);
     expect(toldBy(opened)).toEqual([]); // most rolls have filled by then
     await passMinutes(opened, 1);

@@ -52,6 +52,19 @@ function openLedger(positions: Position[]) {
   return { add, roll, uncovered: () => history.lostCovers.uncovered };
 }
 
+test('a roll whose other half waits is told, also after that was changed at a broker that gives it another number', () => {
+  const [call, nextCall] = [position(callOf('S', 9), -1), position(callOf('S', 10), -1)];
+  const { add, roll, uncovered } = openLedger([position(sharesOf('S'), 100), call]);
+  roll(call, nextCall, [
+    { status: 'submitted', orderId: 'first' },
+    { status: 'filled', orderId: 'sale', filledQty: '1', filledPrice: '1' },
+  ]);
+  add([{ action: 'modifyOrder', orderId: 'first', changes: { lmtPrice: new Decimal(2) } }], [{ status: 'submitted', orderId: 'second' }]);
+  expect(uncovered()).toMatchObject([{ waitsFor: 'purchase' }]);
+  add([{ action: 'syncOrders' }], [{ status: 'cancelled', orderId: 'second' }]);
+  expect(uncovered()).toMatchObject([{ waitsFor: 'nothing' }]);
+});
+
 test('years of trading beside hundreds of covered calls and rolls that wait are read within seconds', () => {
   const symbols = Array.from({ length: 300 }, (_, index) => `S${index}`);
   const held = symbols.flatMap((symbol) => [position(sharesOf(symbol), 100), position(callOf(symbol, 9), -1)]);
