@@ -5,7 +5,7 @@ import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
-const [AAPL, lowerCall, call, put, laterPut, lowerPut] = [265598, 900001, 900002, 900003, 910022, 910020];
+const [AAPL, lowerCall, call, put, laterPut, lowerPut, laterCall] = [265598, 900001, 900002, 900003, 910022, 910020, 910041];
 
 type Opened = Awaited<ReturnType<typeof openAtGateway>>;
 
@@ -24,13 +24,13 @@ async function passMinutes(opened: Opened, minutes = 2) {
 type DayOrder = [conId: number, action: 'BUY' | 'SELL', lmtPrice?: string | undefined];
 
 /** In one commit, at the market or at a limit. */
-async function trade({ account, push }: Opened, orders: DayOrder[]) {
+async function trade({ account }: Opened, orders: DayOrder[], sentBy?: '@agent') {
   for (const [conId, action, lmtPrice] of orders) {
     await account.market.learnInstrument(`ibkr|${conId}`);
     const terms = lmtPrice ? { orderType: 'LMT', lmtPrice } : { orderType: 'MKT' };
     account.stagePlaceOrder({ nerithId: `ibkr|${conId}`, action, ...terms, totalQuantity: conId === AAPL ? '100' : '1', tif: 'DAY' });
   }
-  await push();
+  await account.push(account.commit('trade').hash, sentBy);
 }
 
 const toldBy = ({ account }: Opened) =>
@@ -151,6 +151,36 @@ test.for<Case>([
       await trade(opened, [[lowerPut, 'SELL']]);
     },
     told: [],
+  },
+  {
+    name: 'the shares are gone, and then the owner sells a call that has ended too early to cover anything',
+    cover: [AAPL, 100],
+    written: laterCall,
+    async lose(opened) {
+      hold(opened, AAPL, 0);
+      hold(opened, call, 1);
+      await passMinutes(opened);
+      await trade(opened, [[call, 'SELL']]);
+    },
+    told: [[expect.stringMatching(/: AAPL call 500 2030-02-15$/), expect.stringMatching(/^You may have to deliver 100 AAPL/)]],
+  },
+  {
+    name: 'the shares are gone, and then an agent is to roll the call',
+    cover: [AAPL, 100],
+    written: call,
+    async lose(opened) {
+      hold(opened, AAPL, 0);
+      await passMinutes(opened);
+      await trade(
+        opened,
+        [
+          [call, 'BUY', '0.05'],
+          [lowerCall, 'SELL', '9'],
+        ],
+        '@agent',
+      );
+    },
+    told: [uncoveredCall],
   },
 ])('$name: a written option without its cover is told for as long as it has none', async ({ cover, written, lose, told }) => {
   await using opened = await openAtGateway({ cash: '1000000' });

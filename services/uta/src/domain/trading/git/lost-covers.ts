@@ -94,20 +94,18 @@ export class LostCovers {
   }
 
   /** Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. */
-  #gapAddedKnowingly(
-    commit: GitCommit<WireOrder>,
-    { symbol, right, size, planned }: WrittenOptions,
-    before: WrittenOptions | undefined,
-  ): Decimal {
+  #gapAddedKnowingly(commit: GitCommit<WireOrder>, { symbol, size, planned }: WrittenOptions, before: WrittenOptions | undefined): Decimal {
     const traded = commit.operations.filter((one, index) => {
       const contract = 'contract' in one ? one.contract : this.#orders.orderNamedBy(commit, index)?.origin?.contract;
       return contract?.symbol === symbol;
     });
-    if (!isOwnersDecision(commit) || traded.length === 0) return size.sub(before?.size ?? 0);
+    const gapGrowth = planned.quantity.sub(before?.planned.quantity ?? 0);
+    if (!isOwnersDecision(commit) || traded.length === 0) return Decimal.min(gapGrowth, size.sub(before?.size ?? 0));
+    const writtenIds = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
     const isWriting = traded.some(
-      (one) => one.action === 'placeOrder' && orderSide(one.order) === 'SELL' && one.contract.right?.startsWith(right),
+      (one) => one.action === 'placeOrder' && orderSide(one.order) === 'SELL' && writtenIds.has(one.contract.nerithId),
     );
-    return isWriting ? planned.quantity : planned.quantity.sub(before?.planned.quantity ?? 0);
+    return isWriting ? planned.quantity : gapGrowth;
   }
 
   #readWritten(): WrittenOptions[] {
