@@ -207,6 +207,20 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
+test('of a call that waits to be written beside its shares nothing is told before it is known what the account holds', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, AAPL, 5);
+  await trade(opened, [
+    [AAPL, 'BUY', '99'],
+    [call, 'SELL', '9'],
+  ]);
+  opened.gateway.setPrice(AAPL, 99);
+  for (let minute = 0; minute < 8; minute += 1) {
+    await passMinutes(opened, 1);
+    expect(toldBy(opened)).toEqual([]);
+  }
+});
+
 test('a call that waits to be written is told once a stop has sold its shares, and again once it is written', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway, push } = opened;

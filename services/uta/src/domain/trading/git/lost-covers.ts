@@ -122,6 +122,7 @@ export class LostCovers {
   /** Each size stays the same object until it changes. */
   #readParts(): Part[] {
     const { positionBook, positions } = this.#orders.fills;
+    if (!positionBook.isOpen) return []; // what is held isn't known yet
     const held = positionBook.nerithIds.flatMap((nerithId): Part | [] => {
       const contract = positions.get(nerithId)?.contract ?? positionBook.tradedContracts.get(nerithId);
       return contract && mayCover({ contract }) ? { contract, size: positionBook.sizeOf(nerithId), state: 'held' } : [];
