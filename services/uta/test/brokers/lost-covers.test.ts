@@ -21,14 +21,14 @@ async function passMinutes(opened: Opened, minutes = 2) {
   }
 }
 
-type DayOrder = [conId: number, action: 'BUY' | 'SELL', lmtPrice?: string | undefined];
+type DayOrder = [conId: number, action: 'BUY' | 'SELL', lmtPrice?: string | undefined, totalQuantity?: string];
 
 /** In one commit, at the market or at a limit. */
 async function trade({ account }: Opened, orders: DayOrder[], sentBy?: '@agent') {
-  for (const [conId, action, lmtPrice] of orders) {
+  for (const [conId, action, lmtPrice, totalQuantity = conId === AAPL ? '100' : '1'] of orders) {
     await account.market.learnInstrument(`ibkr|${conId}`);
     const terms = lmtPrice ? { orderType: 'LMT', lmtPrice } : { orderType: 'MKT' };
-    account.stagePlaceOrder({ nerithId: `ibkr|${conId}`, action, ...terms, totalQuantity: conId === AAPL ? '100' : '1', tif: 'DAY' });
+    account.stagePlaceOrder({ nerithId: `ibkr|${conId}`, action, ...terms, totalQuantity, tif: 'DAY' });
   }
   await account.push(account.commit('trade').hash, sentBy);
 }
@@ -327,6 +327,23 @@ test.for([
     expect(toldBy(opened)).toEqual([]);
   },
 );
+
+test('of a roll whose sale has filled a part, and its purchase nothing, that part is told', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { gateway } = opened;
+  hold(opened, AAPL, 300);
+  hold(opened, call, -3);
+  await passMinutes(opened);
+  await trade(opened, [
+    [call, 'BUY', '0.05', '3'],
+    [lowerCall, 'SELL', '9', '3'],
+  ]);
+  gateway.fill(gateway.orders.at(-1)!.permId, 1);
+  const { commitCount } = opened.account.git;
+  await passMinutes(opened, 3);
+  expect(toldBy(opened)).toEqual([waitingForPurchase]);
+  expect(opened.account.git.commitCount).toBe(commitCount + 1);
+});
 
 const bothPuts = [
   'A written option has no cover: AAPL put 100 2030-01-18 and AAPL put 90 2030-02-15',

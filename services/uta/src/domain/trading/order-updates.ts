@@ -2,9 +2,10 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
+import { countedQuantity } from './git/fills.ts';
 import { idleOrders, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
@@ -77,6 +78,18 @@ export class OrderUpdateFinder {
       if (!isMade && !this.#absences.noteMissing(name)) return [];
       this.#absences.forget(name);
       return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];
+    });
+  }
+
+  /** Orders for options that have filled a part and go on: what they have written may lack its cover. */
+  partFillUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
+    return openOrders.filter(isWorking).flatMap(({ orderId, contract, order }): OrderStatusUpdate[] => {
+      const name = `part of ${orderId}`;
+      const known = contract.right ? this.#options.git.orders.find(orderId) : undefined;
+      const isNews = known && decimalIfSet(order.filledQuantity)?.gt(countedQuantity(known));
+      const isLasting = isNews && this.#absences.noteMissing(name, listLagMs);
+      if (!isNews || isLasting) this.#absences.forget(name);
+      return isLasting ? [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }] : [];
     });
   }
 

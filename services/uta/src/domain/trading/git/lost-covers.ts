@@ -89,7 +89,9 @@ export class LostCovers {
     const known = knownBefore.add(Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written)));
     const knownGap = Decimal.max(Decimal.min(knownBefore, now.quantity), Decimal.min(known, planned.quantity));
     const found = uncoveredOptions(written, knownGap);
-    const isNews = found?.waitsFor !== former?.waitsFor || found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
+    // A roll that fills part by part has its time once.
+    const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
+    const isNews = found?.waitsFor !== former?.waitsFor || isMore;
     return { written, knownGap, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
   }
 
