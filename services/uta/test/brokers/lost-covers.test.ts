@@ -37,12 +37,12 @@ const toldBy = ({ account }: Opened) =>
   refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome?.startsWith('cover') ? [[title, reason]] : []));
 
 const uncoveredCall = [
-  'A written option has no cover: AAPL call 110 2030-01-18',
+  'A written option can cost more than planned: AAPL call 110 2030-01-18',
   'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. Buy back the option to end that',
 ];
 
 const uncoveredSale = [
-  'An order would write an option without cover: AAPL call 110 2030-01-18',
+  'An option that waits to be written can cost more than planned: AAPL call 110 2030-01-18',
   'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold then: if the price rises, you lose, without any limit. Cancel the order for it, unless you want that',
 ];
 
@@ -98,7 +98,7 @@ test.for<Case>([
     lose: (opened) => hold(opened, laterPut, 0),
     told: [
       [
-        'A written option has no cover: AAPL put 100 2030-01-18',
+        'A written option can cost more than planned: AAPL put 100 2030-01-18',
         'You may have to buy 100 AAPL for 10000.00 USD, however little they are worth then. Buy back the option to end that',
       ],
     ],
@@ -346,7 +346,7 @@ test('of a roll whose sale has filled a part, and its purchase nothing, that par
 });
 
 const bothPuts = [
-  'A written option has no cover: AAPL put 100 2030-01-18 and AAPL put 90 2030-02-15',
+  'A written option can cost more than planned: AAPL put 100 2030-01-18 and AAPL put 90 2030-02-15',
   'You may have to buy 200 AAPL for 19000.00 USD, however little they are worth then. Buy back the option to end that',
 ];
 test.for([
