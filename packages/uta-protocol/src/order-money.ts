@@ -67,12 +67,23 @@ export function moneyOf(operation: JsonForm<Operation>, { contract, resultingOrd
   const side = (['BUY', 'SELL'] as const).find((one) => one === terms.action);
   const limit = ['LMT', 'STP LMT', 'LIT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
   const waitsForPrice = waitsForTrigger(terms.orderType) && !(market && isStopReached(terms, market.now));
-  const price = limit ?? (waitsForPrice && ['STP', 'MIT'].includes(terms.orderType) ? decimalIfSet(terms.auxPrice) : undefined);
+  const price = limit ?? (waitsForPrice ? triggerPriceOf(terms, market) : undefined);
   const quantity = decimalIfSet(terms.totalQuantity) && Decimal.max(0, unfilledQuantity(terms));
   const money = price ? { price, amount: amountOf(traded, quantity, price) } : atMarket(traded, { side, quantity, market });
   const cash = decimalIfSet(terms.cashQty);
   const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';
   return { ...common, side, quantity, limit, bound, waitsForPrice, ...money, ...(cash && { amount: cash, amountAtBest: undefined }) };
+}
+
+/** The price that an order waits for: of a stop that follows the market, where it would be if that turned now. */
+function triggerPriceOf(
+  { action, orderType, auxPrice, trailStopPrice, trailingPercent }: ResultingOrder['order'],
+  market: MarketPrices | undefined,
+): Decimal | undefined {
+  if (!orderType.startsWith('TRAIL')) return decimalIfSet(auxPrice);
+  const share = decimalIfSet(trailingPercent)?.div(100);
+  const distance = share && market ? share.mul(market.now) : decimalIfSet(auxPrice);
+  return decimalIfSet(trailStopPrice) ?? (distance && market?.now.add(action === 'BUY' ? distance : distance.neg()));
 }
 
 /** An order at the market takes what is offered. */

@@ -140,6 +140,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ['a slip of the hand', [placing('BUY', 5000)], { percent: 25 }, 'About 500000.00 USD'],
   ['the same beside the limit', [placing('BUY', 5000)], { percent: 25 }, 'Share of this account 5000.0%, your limit 25.0%'],
   [
+    'a stop that follows the price',
+    [placing('SELL', 10, { orderType: 'TRAIL', auxPrice: '8' })],
+    { held: [holding(10)] },
+    'About 920.00 USD',
+  ],
+  [
+    'the same by a share of it',
+    [placing('SELL', 10, { orderType: 'TRAIL', trailingPercent: '5' })],
+    { held: [holding(10)] },
+    'About 950.00 USD',
+  ],
+  [
     'the rest of an order',
     [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '99.01' } }],
     { orders: [waitingOrder('1', 'BUY', 200, { ...limit(99), filledQuantity: '150' })] },

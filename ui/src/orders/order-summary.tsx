@@ -168,7 +168,11 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
         <Fact name="Stop loss" text="None" more="with this order" />
       )}
       {gain !== undefined && (
-        <Fact name={gain.startsWith('-') ? 'Loss taken' : 'Gain taken'} text={<Change amount={gain} currency={currency} />} />
+        <Fact
+          name={gain.startsWith('-') ? 'Loss taken' : 'Gain taken'}
+          text={<Change amount={gain} currency={currency} />}
+          more={one.resultingOrder?.order.orderType.startsWith('TRAIL') && 'if the price turns now'}
+        />
       )}
       {cash && <Fact name="Cash after it" text={money(cash.after.toFixed(), cash.currency)} more={`now ${money(cash.now.toFixed())}`} />}
       {instrument && <Fact name="Instrument" text={capitalize(instrument)} />}
