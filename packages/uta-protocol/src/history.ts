@@ -56,7 +56,7 @@ export interface HistoryContract {
 
 /** Why an order has ended, as far as its status doesn't say it. */
 export interface OrderEnding {
-  /** It was valid for a day only, and the broker ended it: it was not cancelled from here. */
+  /** It was valid until that day only, and the broker ended it: it was not cancelled from here. */
   isExpired?: true;
   /** It was valid for a moment only, and not all of it could be had. */
   isMissed?: true;

@@ -50,7 +50,7 @@ export function outcomeWords(
     case 'cancelled':
       if (result.isReplaced) return `goes on as the changed order${fill ? `, after it had filled ${fill}` : ''}`;
       if (result.isExpired || result.isMissed) {
-        const validity = result.isMissed ? 'for that moment' : 'that day';
+        const validity = result.isMissed ? 'for that moment' : 'until that day';
         return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: it was valid ${validity} only`;
       }
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';

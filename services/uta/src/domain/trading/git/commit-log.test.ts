@@ -54,14 +54,16 @@ test('each line names the order that it is about as it was then, and what has be
 });
 
 test.for([
-  ['DAY', false, 'ended unfilled at the broker: it was valid that day only'],
+  ['DAY', false, 'ended unfilled at the broker: it was valid until that day only'],
+  ['GTD', false, 'ended unfilled at the broker: it was valid until that day only', '20200131 23:59:59 US/Eastern'],
+  ['GTD', false, 'cancelled', '2999-01-31'],
   ['IOC', false, 'ended unfilled at the broker: it was valid for that moment only'],
   ['GTC', false, 'cancelled'],
   ['DAY', true, 'cancelled'],
-] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words]) => {
+] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words, goodTillDate = '']) => {
   const answers = [{ success: true, orderId: '1', orderState: { status: 'Submitted' } }];
   const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers[0] });
-  await pushAll(git, placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif }));
+  await pushAll(git, placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif, goodTillDate }));
   if (isAsked) await pushAll(git, { action: 'cancelOrder', orderId: '1' });
   const update = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'cancelled' } as const;
   await git.sync([update], lastKnownState([]));
@@ -72,6 +74,6 @@ test.for([
   expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
   const isExpired = words.includes('that day');
   expect(git.orderHistory()[0]?.isExpired).toBe(isExpired ? true : undefined);
-  const outcomes = [tif === 'GTC' ? 'ended' : 'expired'];
+  const outcomes = [words === 'cancelled' ? 'ended' : 'expired'];
   expect(git.status().refused).toEqual(isAsked ? undefined : [expect.objectContaining({ outcomes, isNews: true })]);
 });

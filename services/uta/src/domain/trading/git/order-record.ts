@@ -112,11 +112,15 @@ export function endingOf(order: OrderRecord): OrderEnding {
   const { result, terms, cancelledBy, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
   if (result?.status !== 'cancelled' || cancelledBy) return {};
-  const tif = terms?.order.tif ?? '';
+  const { tif = '', goodTillDate = '' } = terms?.order ?? {};
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
-  // The broker has ended an order that was valid for a day only. Whether that day was over isn't known.
-  return tif === 'DAY' && wasEndedAtBroker(order) ? { isExpired: true } : {};
+  // The broker has ended an order on its last day, or since. Whether that day was over isn't known.
+  const hadLastDay = tif === 'DAY' || (tif === 'GTD' && dayOf(goodTillDate) <= dayOf(order.endedIn?.timestamp ?? ''));
+  return hadLastDay && wasEndedAtBroker(order) ? { isExpired: true } : {};
 }
+
+/** "20300131", of a time as we or a gateway write it. */
+const dayOf = (time: string): string => time.replaceAll('-', '').slice(0, 8);
 
 /** Whether an order was cancelled, and not from here: a broker ends also those without an end of their own, such as after 90 days or a split. */
 export const wasEndedAtBroker = ({ result, cancelledBy, replacedBy }: OrderRecord): boolean =>
