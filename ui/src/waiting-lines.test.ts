@@ -61,7 +61,7 @@ test('an Issue says whose login or plan keeps it from running', () => {
   expect(failedTrouble(issue).about).toMatch(/^Codex: The agent is not logged in\./);
 });
 
-test('a stop and a profit that are left of a position are told as two orders', () => {
+test('a stop and a profit that are left of a position are told as two orders, with what can be done', () => {
   const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
   const exit = (terms: object) => ({
     order: { contract, order: { action: 'SELL', totalQuantity: '10', ...terms } } as JsonOrder,
@@ -72,4 +72,10 @@ test('a stop and a profit that are left of a position are told as two orders', (
     { title: '2 orders at Savings sell more than is left for them', about: expect.stringMatching(/Cancel them\.$/) },
     { title: 'An order at Savings sells more than is left for it', about: expect.stringMatching(/Cancel it\.$/) },
   ]);
+  const advice = [undefined, true as const].map((keepsQuantity) => {
+    const { order } = exit({ orderType: 'TRAIL', auxPrice: '5' });
+    const tooLarge = { order: { ...order, ...(keepsQuantity && { keepsQuantity }) }, totalQuantity: '6' };
+    return oversizedExitTroubles({ id: 'a', label: 'Savings' }, [tooLarge])[0]?.about.split('. ').at(-1);
+  });
+  expect(advice).toEqual(['Change its quantity to 6, or cancel it.', 'Cancel it, and place it anew for 6.']);
 });

@@ -146,7 +146,11 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
       ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
       : `If the price gets there, too much is ${first.order.action === 'BUY' ? 'bought' : 'sold'}, or nothing.`;
     const cancelAdvice = `cancel ${it}${isOfCoins ? ', or what keeps the coins' : ''}`;
-    const advice = totalQuantity === '0' ? cancelAdvice : `change ${its} to ${formats.number(totalQuantity)}, or ${cancelAdvice}`;
+    const size = formats.number(totalQuantity);
+    const sizeAdvice = orders.some(({ keepsQuantity }) => keepsQuantity)
+      ? `cancel ${it}, and place ${it} anew for ${size}`
+      : `change ${its} to ${size}, or ${cancelAdvice}`;
+    const advice = totalQuantity === '0' ? cancelAdvice : sizeAdvice;
     return {
       subject: `exits ${id} ${subject}`,
       state: orders.map(({ orderId }) => orderId).join(),

@@ -298,10 +298,16 @@ test('exits that are not there yet when their order is filled are waited for', a
   expect([statuses[0], statuses.at(-1)]).toEqual(['PreSubmitted', 'Cancelled']);
 });
 
-test('a trailing order that waits tells how far', async () => {
+test('a trailing order that waits tells how far, and that it can only be cancelled', async () => {
   const { broker, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'TRAIL', { totalQuantity: '1', trailingPercent: '5' });
-  expect(await broker.getOrder(orderId)).toMatchObject({ order: { orderType: 'TRAIL', trailingPercent: new Decimal(5) } });
+  expect(await broker.getOrder(orderId)).toMatchObject({
+    order: { orderType: 'TRAIL', trailingPercent: new Decimal(5) },
+    keepsQuantity: true,
+  });
+  expect(await broker.modifyOrder(orderId, { totalQuantity: new Decimal(2) })).toMatchObject({
+    error: expect.stringMatching(/cannot change such an order: cancel it/),
+  });
 });
 
 test('a stop gets another price', async () => {

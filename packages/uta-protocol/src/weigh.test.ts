@@ -487,6 +487,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Another order would be for more than is left. Change its quantity to 3 first, or cancel it: Sell 5 SOL/,
   ],
   [
+    'the same where no order of its kind can be changed',
+    [{ ...closing(), contract: perpetual, quantity: '2' }],
+    { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, keepsQuantity: true }] },
+    /^Another order would be for more than is left, or the broker may refuse the close. Cancel it first: Sell 5 SOL/,
+  ],
+  [
     'the same where that is made smaller next',
     [
       { ...closing(), contract: perpetual, quantity: '2' },
@@ -514,6 +520,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [{ action: 'modifyOrder', orderId: 'bid', changes: { totalQuantity: '2' } }],
     { orders: [perpetualBid, perpetualStop] },
     /^Another order would be for more than is left. Change its quantity to 2 first, or cancel it: Sell 5 SOL/,
+  ],
+  [
+    'the same where the stop is of a kind that can’t be changed',
+    [{ action: 'modifyOrder', orderId: 'bid', changes: { totalQuantity: '2' } }],
+    { orders: [perpetualBid, { ...perpetualStop, keepsQuantity: true }] },
+    /^Another order would be for more than is left. Cancel it, and place it anew for 2: Sell 5 SOL/,
   ],
   [
     'the same where another takes its place',
