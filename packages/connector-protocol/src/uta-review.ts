@@ -69,8 +69,8 @@ export const connectorUtaAccountReviewSchema = z.object({
   isReal: z.boolean().optional(),
   /** What the commit comes to, and what to mind before it is approved: a line each. */
   remarks: z.array(text(400)).max(MAX_CONNECTOR_UTA_REMARKS).optional(),
-  /** What has become of orders within a day, and which wait at the broker. */
-  note: text(400).optional(),
+  /** What has become of orders within a day, and which wait at the broker: a line each, what matters most first. */
+  note: text(2800).optional(),
 });
 export type ConnectorUtaAccountReview = z.infer<typeof connectorUtaAccountReviewSchema>;
 

@@ -1,6 +1,10 @@
 import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
-import { formatTelegramUtaConfirmPage, formatTelegramUtaDetailPage } from '../../../services/connector/src/adapters/telegram-uta.ts';
+import {
+  formatTelegramUtaConfirmPage,
+  formatTelegramUtaDetailPage,
+  formatTelegramUtaListPage,
+} from '../../../services/connector/src/adapters/telegram-uta.ts';
 import { silentAccount } from './silent-account-fixture.ts';
 import { buildConnectorUtaReview, type FindHeldUpPlan } from './uta-review.ts';
 
@@ -114,23 +118,27 @@ test('what became of orders within a day is told, however it went', async () => 
   const accounts = { listUTAs: async () => [{ id: 'paper', label: 'Paper', health }], get: async () => broker as never };
   const { note } = (await buildConnectorUtaReview(accounts, { mode: 'pro' })).accounts[0]!;
   expect(note).toBe(
-    'An order has ended: Buy 2 AAPL at 95.00 USD or less. Ended unfilled at the broker: it was valid until that day only. Bought 3 AAPL at 94.50.',
+    'An order has ended: Buy 2 AAPL at 95.00 USD or less. Ended unfilled at the broker: it was valid until that day only.\nBought 3 AAPL at 94.50.',
   );
 });
 
-test('what became of the order that he has just approved is told before what was refused earlier that day', async () => {
+test('what became of the order that he has just approved, and which others wait, is told before the news of a busy day', async () => {
   const operations = [
     'Buy 10 F (share, USD) at the market, valid until the close → refused: Cancel that one first, or let it fill: Sell 100 F.',
   ];
-  const refused = [3, 4, 5].map((hours) => ({ hash: `${hours}`, timestamp: hoursAgo(hours), outcomes: ['refused'], operations }));
+  const refused = [3, 4, 5, 6, 7, 8].map((hours) => ({ hash: `${hours}`, timestamp: hoursAgo(hours), outcomes: ['refused'], operations }));
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused });
   const trade = { contract, side: 'BUY', quantity: '2', price: '120', source: 'order', timestamp: hoursAgo(0) };
-  const account = { ...silentAccount, status, getOrders: async () => [], tradeHistory: async () => [trade] };
+  const waiting = { ...stop, orderState: { status: 'Submitted' } };
+  const account = { ...silentAccount, status, getOrders: async () => [waiting], tradeHistory: async () => [trade] };
   const listed = { id: 'paper', label: 'Paper', health: { tier: 'trading' } as const };
-  const review = await buildConnectorUtaReview({ listUTAs: async () => [listed], get: async () => account as never }, { mode: 'pro' });
-  expect(connectorUtaReviewSchema.parse(review).accounts[0]?.note).toMatch(
-    /^Bought 2 AAPL at 120\.00\. Not carried out: Buy 10 F at the market\. Cancel .* Sell 100 F\. Not carried out/,
-  );
+  const answer = await buildConnectorUtaReview({ listUTAs: async () => [listed], get: async () => account as never }, { mode: 'pro' });
+  const review = connectorUtaReviewSchema.parse(answer);
+  const latest = /Bought 2 AAPL at 120\.00\.\sWaits at the broker: Sell 10 AAPL [^]* 80\.00 USD[^]*\.\sNot carried out: Buy 10 F/;
+  expect(formatTelegramUtaListPage(review).text).toMatch(latest);
+  const { text } = formatTelegramUtaDetailPage(review.accounts[0]!);
+  expect(text).toMatch(latest);
+  expect(text.match(/Not carried out/g)).toHaveLength(6);
 });
 
 test('beside an order that waits, only what still needs its owner is told, below that', async () => {
@@ -191,6 +199,6 @@ test('an account in which something waits comes before idle ones, and what a res
   const { accounts, waitingCount, hiddenAccountCount } = connectorUtaReviewSchema.parse(review);
   expect([accounts[0]?.id, accounts[1]?.id, waitingCount, hiddenAccountCount]).toEqual(['account 9', 'account 0', 1, 2]);
   expect(accounts[1]?.note).toMatch(
-    /being sent: Sell 3 AAPL → outcome unknown\. Not sent, since it still waited when this account was connected anew: Buy 2 AAPL.*Your 2 SPY are gone\. Probably split\./,
+    /being sent: Sell 3 AAPL → outcome unknown\.\nNot sent, since it still waited when this account was connected anew: Buy 2 AAPL.*\nYour 2 SPY are gone\. Probably split\./,
   );
 });

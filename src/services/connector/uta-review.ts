@@ -172,15 +172,17 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     })),
     ...(staged.length === 0 ? await tradesWithinDay(account) : []),
   ];
+  // The newest first: he asks what became of the order that he has just approved, and then which others wait.
+  const [latest, ...earlier] = news.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp)).map(({ text }) => text);
   const notes = [
     sending &&
       `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${quoted(sending.message)}.`,
     lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
     dropped && (await droppedText(dropped, account)),
-    // The newest first: the older ones may find no room, and he asks what became of the order that he has just approved.
-    ...news.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp)).map(({ text }) => text),
+    latest,
     staged.length === 0 && (await workingOrdersText(account)),
-  ].filter(Boolean);
+    ...earlier,
+  ].flatMap((text) => (text ? inPlainLine(text) : []));
   return {
     // A message of nothing but control characters still waits for the owner.
     pendingMessage: pendingMessage && (shortLine(pendingMessage, 200) || '…'),
@@ -192,7 +194,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     operations,
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),
-    ...(notes.length > 0 && { note: shortLine(notes.join(' '), maxLine) }),
+    ...(notes.length > 0 && { note: truncate(notes.join('\n'), staged.length === 0 ? maxReview : maxLine) }),
   };
 }
 

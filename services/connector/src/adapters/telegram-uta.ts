@@ -1,6 +1,7 @@
 // What the owner sees of his trading accounts on Telegram, and what each press on such a page leads to. He decides about money
 // here: a press counts only on the page that has its button, and each review is decided about once.
 import { hash } from 'node:crypto';
+import { truncate } from '@corvask/base/truncate.ts';
 import { CONNECTOR_REVIEW_TTL_MS, isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
 import {
   waitingCountOf,
@@ -131,6 +132,9 @@ const isRemoteActionable = (
 
 const refresh = [button('Refresh', 'u:r')];
 
+/** The page of the account has all of it. */
+const maxStatusInList = 400;
+
 export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: ConnectorUtaResult): TelegramForm {
   const { accounts, unavailable, readonly, generatedAt, hiddenAccountCount = 0 } = review;
   const last = result === undefined ? [] : ['', `Last: ${result.message}`];
@@ -145,7 +149,7 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
   lines.push(...last, '');
   for (const [index, account] of accounts.entries()) {
     const { label, operations } = account;
-    lines.push(`${index + 1}. ${label}`, accountStatusLine(account));
+    lines.push(`${index + 1}. ${label}`, truncate(accountStatusLine(account).replaceAll('\n', ' '), maxStatusInList));
     if (isTooLarge(account)) lines.push(`   ${hiddenOperationsText(account)}`);
     if (operations[0] !== undefined) lines.push(`   ${operations[0].summary}`);
     if (operations.length > 1) lines.push(`   and ${operations.length - 1} more`);
@@ -214,8 +218,8 @@ function accountStatusLine(account: ConnectorUtaAccountReview): string {
   return note ?? (stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle');
 }
 
-const operationLines = ({ operations, remarks = [] }: ConnectorUtaAccountReview): string[] => [
-  ...(operations.length === 0 ? ['No operations listed.'] : operations.map(({ summary }) => `· ${summary}`)),
+const operationLines = ({ operations, note, remarks = [] }: ConnectorUtaAccountReview): string[] => [
+  ...(operations.length === 0 && !note ? ['No operations listed.'] : operations.map(({ summary }) => `· ${summary}`)),
   ...(remarks.length > 0 ? ['', ...remarks] : []),
 ];
 
