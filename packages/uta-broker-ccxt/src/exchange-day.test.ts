@@ -6,6 +6,8 @@ import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { eagerClock } from '@corvask/testing/manual-clock.ts';
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { triedExchanges } from '@corvask/uta-protocol/exchange-names.ts';
+import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
+import { toWire } from '@corvask/uta-protocol/wire-order.ts';
 import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import { familyNameOf } from './exchange-families.ts';
@@ -229,6 +231,24 @@ test('a stop that Bybit’s app has set for a whole position names no quantity, 
   expect(exit).toMatchObject({ order: { totalQuantity: UNSET_DECIMAL, auxPrice: new Decimal(80) }, endsWithPosition: true });
   expect(await broker.modifyOrder(exit.orderId, { auxPrice: new Decimal(85) })).toMatchObject({ success: true });
   expect(book.orders).toMatchObject([{ triggerPrice: '85', quantity: '0' }]);
+});
+
+test('a stop of an exchange’s app that moves along with the price, or will later, reads so', async () => {
+  const { broker: atBybit, book } = await open({ exchange: 'bybit', answers: bybitAnswers() });
+  const words = { stopOrderType: 'TrailingStop', tpslMode: 'Full', reduceOnly: true };
+  book.place({ side: 'sell', quantity: '0', market: 'linear', triggerPrice: '80', words });
+  const { okx, broker: atOkx } = unopenedOkx();
+  await atOkx.init();
+  const algo = { algoId: '1', algoClOrdId: '', instId: 'SOL-USDT-SWAP', side: 'sell', sz: '2', state: 'live', ordId: '' } as const;
+  const trail = { ordType: 'move_order_stop', priceWhenPlaced: new Decimal(100), fields: { callbackSpread: '5' } };
+  okx.algos.push(Object.assign({ ...algo, ...trail }, { activePx: '110' }));
+  for (const [broker, sentence] of [
+    [atBybit, /^Sell all SOL.* once the price falls to 80 USDT, a stop that moves along, then at the market/],
+    [atOkx, /^Sell 1 SOL.* once the price falls by 5 USDT from its highest after it has been at 110 USDT, then at the market/],
+  ] as const) {
+    const [exit] = (await broker.getOpenOrders!()) ?? [];
+    expect(exit && orderSentence({ ...exit, order: toWire(exit.order) })).toMatch(sentence);
+  }
 });
 
 test('coins that were bought with a stop at Bybit, which holds them, can be sold', async () => {

@@ -111,6 +111,8 @@ export interface ExchangeFamily {
     stopLimit?: string | undefined;
     /** Only for an order whose stop follows the price; empty where it isn't told by how much. */
     trail?: Partial<OwnOrder> | undefined;
+    /** What else the open order says of such a stop. */
+    trailing?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom'> | undefined;
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     /** The exchange cancels it once its position is closed. */

@@ -102,6 +102,10 @@ export interface OpenOrder {
   reservesPosition?: true;
   /** Nothing is kept for it until its price is reached: if others keep what it would sell, it sells nothing then. */
   keepsNothing?: true;
+  /** Its stop price moves along with the market, and the broker doesn't tell at which distance. */
+  movesAlong?: true;
+  /** A trailing stop follows the market only once that has been at this price, and guards nothing before. */
+  trailsFrom?: string;
 }
 
 export interface OrderLeg {

@@ -58,6 +58,8 @@ export interface AnyOpenOrder {
   keepsQuantity?: true;
   refusesOtherSide?: true;
   keepsNothing?: true;
+  movesAlong?: true;
+  trailsFrom?: string;
   tpsl?: { stopLoss?: object } | undefined;
 }
 

@@ -394,7 +394,7 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
   const size = isForWhole ? 'all ' : totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
   return {
     deed: `${verb} ${size}${name}${cashQty === undefined ? '' : ` for ${formats.price(String(cashQty))} ${inOneLine(contract.currency ?? '')}`.trimEnd()}`,
-    price: priceWords(order, { money, bound, formats }),
+    price: priceWords(one, { money, bound, formats }),
     instrument,
     terms,
     isIncomplete:
@@ -456,10 +456,8 @@ const moveWords = (action: string): [turn: string, from: string, profitTurn: str
       : ['moves', 'where it turned last', 'moves'];
 
 /** At which price, and when. */
-function priceWords(
-  { action, orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent }: WordedOrder['order'],
-  { money, bound, formats }: PriceWriting,
-): string {
+function priceWords({ order, movesAlong, trailsFrom }: WordedBrokerOrder, { money, bound, formats }: PriceWriting): string {
+  const { action, orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent } = order;
   const priceFields = priceFieldsOf(orderType);
   if (orderType === 'MOC') return 'at the close of the market';
   if (priceFields === undefined) return `as ${inOneLine(orderType || 'an order of unknown kind')}`;
@@ -468,14 +466,15 @@ function priceWords(
   const [turn, from, profitTurn] = moveWords(action);
   if (orderType.startsWith('TRAIL')) {
     const distance = trailingPercent === undefined ? auxPrice && money(auxPrice) : `${formats.number(String(trailingPercent))} %`;
+    const activation = trailsFrom === undefined ? '' : ` after it has been at ${money(trailsFrom)}`;
     const start = trailStopPrice === undefined ? '' : `, the stop beginning at ${money(trailStopPrice)}`;
     const movement = orderType === 'TRAIL LIMIT' ? ', a limit that moves along' : '';
-    return `once the price ${turn} by ${distance ?? 'an unknown distance'} from ${from}${start}, then ${then}${movement}`;
+    return `once the price ${turn} by ${distance ?? 'an unknown distance'} from ${from}${activation}${start}, then ${then}${movement}`;
   }
   if (!priceFields.includes('auxPrice')) return then;
   const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
   if (orderType === pairType) return `${then}, or once the price ${turn} to ${trigger}`;
-  return `once the price ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}, then ${then}`;
+  return `once the price ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}${movesAlong ? ', a stop that moves along' : ''}, then ${then}`;
 }
 
 /** What a change names, also where another version has written it. */
