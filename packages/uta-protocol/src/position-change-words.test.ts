@@ -43,7 +43,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 500, 200, 80, 80],
     ],
-    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 300 AAPL are gone → Probably assigned by the broker',
+    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and 300 of your 500 AAPL are gone → Probably assigned by the broker',
   ],
   [
     [
@@ -51,14 +51,14 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 300, 200, 80, 80],
     ],
-    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably expired, or settled in money: the last day is over (AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
+    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and 100 of your 300 AAPL are gone → Probably expired, or settled in money: the last day is over (AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
   ],
   [
     [
       [call, -5, 0],
       [share, 500, 300, 80, 80],
     ],
-    'Your 5 short AAPL call 110 2030-01-18 are gone, and your 200 AAPL are gone → Probably assigned by the broker, or expired',
+    'Your 5 short AAPL call 110 2030-01-18 are gone, and 200 of your 500 AAPL are gone → Probably assigned by the broker, or expired',
   ],
   [
     [
@@ -94,7 +94,7 @@ test.for<[Row[], string]>([
     ],
     'Your 1 short AAPL call 110 2030-01-18 is gone, your 100 AAPL are gone, and 10 SPY have come → Probably assigned by the broker (AAPL call 110 2030-01-18). No order from here has done that (SPY)',
   ],
-  [[[perpetual, -3, -1]], 'Your 2 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
+  [[[perpetual, -3, -1]], '2 of your 3 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],
   [[[share, 10, -5, 80, 90]], 'Your 10 AAPL are gone, and 5 short AAPL have come → No order from here has done that'],
   [
@@ -116,7 +116,7 @@ test.for<[Row[], string]>([
 });
 
 test('a reader sees how much has changed as he writes numbers, and names as they are', () => {
-  const words = 'Your 1000 7203 are gone, your 25000.5 DOGE are gone, and 3000 AAPL have come → Why';
-  const read = 'Your 1,000 7203 are gone, your 25,000.5 DOGE are gone, and 3,000 AAPL have come → Why';
+  const words = '1000 of your 2000 7203 are gone, your 25000.5 DOGE are gone, and 3000 AAPL have come → Why';
+  const read = '1,000 of your 2,000 7203 are gone, your 25,000.5 DOGE are gone, and 3,000 AAPL have come → Why';
   expect(withNumbersOf(words, formatsOf('en'))).toBe(read);
 });

@@ -40,7 +40,7 @@ export function positionChangeWords(changes: readonly PositionChange[], today: s
 
 /** The same as a reader writes numbers: the ledger keeps these words. How much has gone or come stands first in each part. */
 export const withNumbersOf = (words: string, formats: NumberFormats): string =>
-  words.replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?)\d+(?:\.\d+)?(?= )/g, formats.number);
+  words.replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?| of your )\d+(?:\.\d+)?(?= )/g, formats.number);
 
 /** What has gone, and what has come: a position that has become one of the other side has both. */
 function partsOf({ contract, before, after }: PositionChange): string[] {
@@ -49,9 +49,10 @@ function partsOf({ contract, before, after }: PositionChange): string[] {
   const turns = before.mul(after).lt(0);
   const change = after.sub(before);
   const gone = turns ? before : after.abs().lt(before.abs()) ? change.neg() : zero;
+  const part = after.isZero() || turns ? '' : `${number(gone.abs().toFixed())} of `;
   const come = turns ? after : after.abs().gt(before.abs()) ? change : zero;
   return [
-    ...(gone.isZero() ? [] : [`your ${sizeWords(gone)} ${isOne(gone) ? 'is' : 'are'} gone`]),
+    ...(gone.isZero() ? [] : [`${part}your ${sizeWords(before)} ${isOne(gone) ? 'is' : 'are'} gone`]),
     ...(come.isZero() ? [] : [`${sizeWords(come)} ${isOne(come) ? 'has' : 'have'} come`]),
   ];
 }
