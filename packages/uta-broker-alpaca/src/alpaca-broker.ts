@@ -73,6 +73,7 @@ export function alpacaBroker({ id, label, settings, fetch, clock }: AlpacaBroker
     requestProblem: orders.requestProblem,
     getOrder: orders.read,
     findSentOrder: orders.findSentOrder,
+    remembersSentOrders: true,
 
     // Each order needs these before and after it, and pages share the answers, so they are few.
     getOrders: (orderIds) => client.urgently(() => orders.readAll(orderIds)),

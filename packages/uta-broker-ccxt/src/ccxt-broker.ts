@@ -77,6 +77,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     getOrder: (orderId) => client.whileInHurry(() => orders.read(orderId)),
     requestProblem: orders.requestProblem,
     findSentOrder: orders.findSentOrder,
+    remembersSentOrders: true,
     // Whoever asks for one market is about to trade there.
     getOpenOrders: (contract) => (contract ? client.hurry(() => orders.listOpen(contract)) : orders.listOpen()),
 

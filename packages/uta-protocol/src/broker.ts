@@ -124,7 +124,7 @@ export interface PlaceOrderResult {
   order?: OpenOrder;
   /** The broker's answer was lost: it may have done what was asked for, or do so yet. */
   wasLost?: true;
-  /** The order isn't there, but something else than the broker has refused it: an earlier copy may turn up later. */
+  /** The broker hasn't got the order, and hasn't refused it either: it, or an earlier copy, may turn up later. */
   mayTurnUp?: true;
   /** It was turned away for a passing reason, such as too many requests: the broker may take it after so long. */
   retryAfterMs?: number;
@@ -284,6 +284,8 @@ export interface IBroker {
    * there is no such order. Without `order` it was one that closed a position.
    */
   findSentOrder?(clientOrderId: string, contract: Contract, order?: Order): Promise<string[]>;
+  /** `findSentOrder` also knows what has filled days ago. Without this, an order that it doesn't know may have been forgotten. */
+  remembersSentOrders?: true;
   /**
    * All working orders, also those placed elsewhere. Nothing is "not known", never "none": some exchanges list the orders of one
    * market only. With a contract there is always a list, which holds at least what waits for the same holding.

@@ -6,7 +6,8 @@
 // 2. Both end or protect a position, and the new one goes first: the old one is cancelled only if the new one was taken.
 // 3. The old one is cancelled first, and it fills meanwhile, or the broker has no time to cancel it: the new one stays here.
 // 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: a stop that was cancelled for it is placed again as it
-//    was. Where that fails, too, the owner is told that his position has lost what protected it.
+//    was. Where that fails, too, the owner is told that his position has lost what protected it. A new one whose answer was lost isn't taken once the
+//    broker has said several times that it has none of its name; while it doesn't tell, the stop stays away.
 // 5. A stop is cancelled for a purchase beside which it may not wait (`makesWay`): 1 and 3 hold for the purchase, and the stop comes back in any
 //    case, for all that is held then. So it does after the sale of a part, for what is left, where its broker doesn't make it smaller.
 //

@@ -62,6 +62,7 @@ const venues: [name: string, open: () => Promise<Venue>][] = [
 ];
 
 const refusal = async () => ({ success: false, error: 'trading is halted' });
+const hangUp = () => Promise.reject(new Error('socket hang up'));
 
 /** Buys ten and places a stop for them. An agent's commit waits for the owner, too. */
 async function buyWithStop({ account, nerithId }: Pick<Venue, 'account' | 'nerithId'>) {
@@ -329,8 +330,9 @@ describe.for(venues)('at %s', ([, open]) => {
     await using venue = await open();
     const { account } = venue;
     const { close } = await buyWithStop(venue);
-    account.broker.closePosition = () => Promise.reject(new Error('socket hang up'));
+    Object.assign(account.broker, { closePosition: hangUp, findSentOrder: hangUp });
     expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }], rejected: [{ status: 'unknown' }] } });
+    expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded', 'unknown'] }]);
   });
 
   test('what is known to fail takes no stop away', async () => {

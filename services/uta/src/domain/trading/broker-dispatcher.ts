@@ -8,12 +8,16 @@ import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger
 import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
+import { neverArrivedText } from './git/operation-result.ts';
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
 import type { Holdings } from './holdings.ts';
 import { outlivingWarning } from './outliving-orders.ts';
 import { timeLimiter, tradeProblem } from './trade-obstacles.ts';
+
+/** So long is a broker asked whether it has an order: some exchanges take few questions. */
+const maxAbsenceMs = 30_000;
 
 const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
 
@@ -98,7 +102,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   /** One attempt: the last checks, the call, and what its answer says. */
   const attempt = async (
     operation: Operation,
-    { otherOperations = [], lateProblem }: CommitContext = {},
+    { otherOperations = [], lateProblem, isWayOut }: CommitContext = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     const [positions, obstacle] = await Promise.all([
@@ -111,7 +115,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     if (late) throw new Error(late);
     assertMaySend(operation);
     const { place } = holdings;
-    const lost = (reason: string, retryAfterMs?: number): PlaceOrderResult => {
+    const lost = async (reason: string, retryAfterMs?: number): Promise<PlaceOrderResult> => {
+      if (isWayOut && (await isAbsent(operation))) return { ...refusedResult(neverArrivedText, retryAfterMs), mayTurnUp: true };
       if (operation.action === 'placeOrder') holdings.noteLost(operation);
       return { ...refusedResult(`${reason} (${outcomeUnknownText})`, retryAfterMs), wasLost: true };
     };
@@ -124,8 +129,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       if (permanent) throw error;
       return lost(errorMessage(error), retryAfterMs);
     }
-    if (!isAnswer(answer)) return Object.assign(lost('Invalid response from trading engine'), { answer });
-    if (answer.wasLost) return { ...answer, ...lost(answer.error ?? '') };
+    if (!isAnswer(answer)) return Object.assign(await lost('Invalid response from trading engine'), { answer });
+    if (answer.wasLost) return lost(answer.error ?? '', answer.retryAfterMs);
     if (answer.success) noteAnswer(operation, answer, place);
     return withOutcome(answer, operation, otherOperations);
   };
@@ -141,7 +146,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       if (orderId === undefined) absences += 1;
       return orderId;
     };
-    const orderId = await readUntil(clock, look, (sent) => sent !== undefined || absences === MIN_ABSENCES);
+    const orderId = await readUntil(clock, look, (sent) => sent !== undefined || absences === MIN_ABSENCES, { forMs: maxAbsenceMs });
     return orderId === undefined && absences === MIN_ABSENCES;
   };
 

@@ -9,6 +9,8 @@ import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
 import type { OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 
+/** So long after it has gone out, an order that the broker doesn't know counts as never arrived. */
+const arrivesWithinMs = 2 * 60_000;
 /** How long after it has gone out an order may still turn up. */
 const mayTurnUpMs = 24 * 60 * 60_000;
 
@@ -35,12 +37,15 @@ export const unansweredInstruments = (context: UnansweredContext): Contract[] =>
 export async function findUnansweredOrders({ broker, git, clock }: UnansweredContext) {
   const untoldHoldings = new Set<string>();
   const orders = await Promise.all(
-    findableOrders({ broker, git }).map(async ({ clientOrderId = '', timestamp, origin, terms }) => {
+    findableOrders({ broker, git }).map(async (order) => {
+      const { clientOrderId = '', timestamp, origin, terms } = order;
       if (!origin) return [];
       const sentAt = Date.parse(timestamp);
       try {
         const ids = await broker.findSentOrder!(clientOrderId, origin.contract, terms && copyOrder(terms.order));
-        if (ids.length === 0 && clock.now() - sentAt > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
+        const sinceMs = ids.length === 0 ? clock.now() - sentAt : 0;
+        if (sinceMs > arrivesWithinMs && broker.remembersSentOrders) git.orders.noteNeverArrived(order);
+        if (sinceMs > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
         const [orderId, ...exitIds] = ids;
         const open = orderId === undefined ? undefined : await broker.getOrder(orderId);
         if (open) return [{ open, clientOrderId, sentAt, legs: exitIds.map((id) => ({ orderId: id })) }];

@@ -103,6 +103,38 @@ test.for([
   expect(account.git.show(hash)?.results).not.toMatchObject([{ status: 'unknown' }]);
 });
 
+test('an order that never arrived is no open question for longer than minutes, nor after restarts, and told if it arrives after all', async () => {
+  await using opened = await openAtOkx();
+  const { okx, clock, push } = opened;
+  okx.fail({ request: placeOrderRequest, act: 'drop', when: 'after' });
+  const notThere = { text: '{"code":"51603","msg":"Order does not exist","data":[]}' };
+  okx.fail({ request: readOrderRequest, act: notThere, times: Infinity });
+  const outcomes = () => opened.account.git.status().refused?.flatMap((commit) => commit.outcomes);
+  opened.account.stagePlaceOrder(limit);
+  const { hash } = await push();
+  expect(outcomes()).toEqual(['unknown']);
+  await pause(3 * 60_000, clock);
+  expect(outcomes()).toEqual(['refused']);
+  expect(opened.account.git.orderHistory()).toMatchObject([{ status: 'rejected' }]);
+  expect(opened.account.git.log({ hash })[0]?.operations[0]?.change).toMatch(/→ refused: The order has not arrived/);
+  await opened.restart();
+  await pause(10_000, clock);
+  expect(outcomes()).toEqual(['refused']);
+  okx.heal();
+  await opened.account.orderSync.observeExternalOrders();
+  expect([outcomes(), opened.account.git.getPendingOrderIds()]).toMatchObject([['turnedUp'], [{}]]);
+});
+
+test('a sale that never arrived is told so at once, also where no stop was cancelled for it', async () => {
+  await using opened = await openAtOkx();
+  const { okx, account, push } = opened;
+  account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined });
+  await push();
+  okx.fail({ request: placeOrderRequest, act: 503 });
+  account.stageClosePosition({ nerithId: limit.nerithId });
+  expect((await push()).rejected).toMatchObject([{ status: 'rejected', error: 'The order has not arrived at the broker' }]);
+});
+
 test('an order that nobody can look up is found later, followed and can be cancelled', async () => {
   await using opened = await openAtOkx();
   const { okx, account, push } = opened;

@@ -34,7 +34,7 @@ import { reviveDecimals, tellsAccount } from './commit-record.ts';
 import { isOpening } from './observation-commits.ts';
 import { LedgerFills, signed, type UncountedFill } from './fills.ts';
 import { insertByTime } from './history-rows.ts';
-import { failedResult } from './operation-result.ts';
+import { failedResult, neverArrivedText } from './operation-result.ts';
 import {
   endingOf,
   forgetsFill,
@@ -89,7 +89,7 @@ export class LedgerOrders {
   readonly #orderByResult = new WeakMap<OperationResult, OrderRecord>();
   /** For each operation or result that names an order by its id alone, the order as it was before. */
   readonly #termsBefore = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
-  /** For each change or cancellation whose answer was lost, what its order has told of it since. */
+  /** For each operation whose answer was lost, what its order has told of it since. */
   readonly #lateAnswers = new WeakMap<OperationResult, OperationResult>();
   #resultCount = 0;
   /**
@@ -236,7 +236,16 @@ export class LedgerOrders {
     return ordersAdding(entries, { contract, action: order.action });
   }
 
-  /** The answer to an operation. Where that of a change or a cancellation was lost, its order may have given it since. */
+  /** The broker still has no order of this name, minutes after it was sent. Should it turn up all the same, that is news. */
+  noteNeverArrived(order: OrderRecord): void {
+    const { result } = order;
+    if (result?.status !== 'unknown') return;
+    order.result = failedResult(result.action, neverArrivedText);
+    this.#orderByResult.set(order.result, order);
+    this.#lateAnswers.set(result, order.result);
+  }
+
+  /** The answer to an operation. Where it was lost, its order may have given it since. */
   answerTo(result: OperationResult): OperationResult {
     return this.#lateAnswers.get(result) ?? result;
   }

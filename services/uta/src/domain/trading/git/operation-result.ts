@@ -21,6 +21,9 @@ export const endedUnfilled = ({ status, filledQty }: OperationResult): boolean =
 export const mayHaveArrived = ({ status, raw }: OperationResult): boolean =>
   status !== 'rejected' || (isRecord(raw) && raw['mayTurnUp'] === true);
 
+/** Of an order whose answer was lost, once the broker has said often enough that it has none of that name. */
+export const neverArrivedText = 'The order has not arrived at the broker';
+
 /** `isUnknown`: nobody knows whether the broker has done it. */
 export const failedResult = (action: OperationAction, error: string, isUnknown = false): OperationResult => ({
   action,
