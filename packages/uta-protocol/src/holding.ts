@@ -403,13 +403,13 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
   return unfilledSumOfGroups([...ending, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
-/** The limit orders that only reduce a position, if a new one makes them too much together: their exchange makes some smaller, or cancels them. */
+/** The limit orders that only reduce a position, if a new order makes them too much together: their exchange makes some smaller, or cancels them. */
 export function ordersToShrink<O extends AnyOpenOrder>(
   orders: readonly O[],
   { contract, order }: AnyOpenOrder,
   position: ClosedPosition | null | undefined,
 ): O[] {
-  if (!position || order.action !== endingSide(position) || order.orderType !== 'LMT') return [];
+  if (!position || order.action !== endingSide(position) || waitsForTrigger(order.orderType ?? '')) return [];
   const others = ordersReducing(orders, { contract, action: order.action }).filter((one) => !isStop(one));
   return unfilledSumOfGroups([...others, { order }]).gt(decimalOrZero(position.quantity)) ? others : [];
 }

@@ -131,8 +131,12 @@ export function operationWords(
       const words = orderWords(operation, formats);
       return { ...words, deed: `Found at the broker: ${words.deed}` };
     }
-    case 'closePosition':
-      return closeWords(operation, { position, closedBy, formats });
+    case 'closePosition': {
+      const words = closeWords(operation, { position, closedBy, formats });
+      const closing = { action: endingSide(position), orderType: 'MKT', totalQuantity: String(operation.quantity) };
+      if (operation.quantity) words.terms.push(...shrinkTerms({ ...operation, order: closing }, { position, openOrders, formats }));
+      return words;
+    }
     case 'cancelOrder': {
       const cancelledWithIt = openOrders.filter((other) => isCancelledWith(other, operation.orderId));
       const words = concernedOrderWords(operation.orderId, order, openOrders, formats);
@@ -251,6 +255,13 @@ function turnTerm(
 /** Whether an order opens a position, as its words tell: a stop that is also for what waits to be bought opens none. */
 export const opensBesides = ({ terms }: OperationWords): boolean => terms.some(({ name }) => name === 'held' || name === 'short');
 
+/** Which other limit orders its exchange makes smaller for an order, since together they are for more than is held. */
+function shrinkTerms(one: AnyOpenOrder, { position, openOrders = [], formats = plainFormats }: WordsContext): OperationWords['terms'] {
+  const toShrink = ordersToShrink(openOrders, one, position);
+  const text = 'to other orders already, so the exchange may make one of them smaller for good, or cancel it';
+  return toShrink.length === 0 ? [] : [{ name: 'promised', text: `${text}: ${ordersSentence(toShrink, formats)}` }];
+}
+
 /**
  * What an order would do besides, with what is held and what waits at the broker. A change that doesn't enlarge an order competes with the
  * others no more than before.
@@ -276,11 +287,7 @@ function warningTerms(
     const text = `to other orders already, so it may be refused or ${excess} too much unless they are cancelled before it`;
     terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
   }
-  const toShrink = addsQuantity ? ordersToShrink(openOrders, { contract, order }, position) : [];
-  if (toShrink.length > 0) {
-    const text = 'to other orders already, so the exchange may make one of them smaller for good, or cancel it';
-    terms.push({ name: 'promised', text: `${text}: ${ordersSentence(toShrink, formats)}` });
-  }
+  if (addsQuantity) terms.push(...shrinkTerms(one, context));
   const crossing = crossingOrders(openOrders, { contract, order, tpsl });
   if (crossing.length > 0) {
     const refusal = crossing.some(({ refusesOtherSide }) => refusesOtherSide) ? ', so the broker will refuse it' : '';

@@ -544,6 +544,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /the exchange may make one of them smaller for good, or cancel it: Sell 5 SOL/,
   ],
   [
+    'a part beside the one that is to take the profit of all',
+    [{ action: 'closePosition', contract: perpetual, quantity: '2' }],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 5, limit(112), { contract: perpetual, onlyReduces: true })],
+    },
+    /the exchange may make one of them smaller for good, or cancel it: Sell 5 SOL/,
+  ],
+  [
     'the rest of a purchase that has filled a part and has exits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid] },
