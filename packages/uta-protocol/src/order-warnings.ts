@@ -99,7 +99,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
-    ...madeTooLargeWarnings(exitsMadeTooLarge, formats),
+    ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
   ].filter((text) => typeof text === 'string');
 }
 
@@ -210,16 +210,20 @@ const reductionWarnings = (all: readonly SizedOrder<BrokerOrder>[], formats: Num
     return `Another order would be for more than is left. ${advice}: ${ordersSentence(orders, formats)}.`;
   });
 
-function madeTooLargeWarnings(exits: readonly SizedOrder<BrokerOrder>[], formats: NumberFormats): string[] {
+function madeTooLargeWarnings(
+  exits: readonly SizedOrder<BrokerOrder>[],
+  { isCancelled, formats }: { isCancelled: boolean; formats: NumberFormats },
+): string[] {
   const sentence = ordersSentence(
     exits.map(({ order }) => order),
     formats,
   );
   if (exits.some(({ order }) => order.contract.secType === 'CRYPTO'))
     return [`A stop would sell nothing then, since fewer coins are free than it is for: ${sentence}.`];
-  return exits.some(({ totalQuantity }) => totalQuantity === '0')
+  if (exits.every(({ totalQuantity }) => totalQuantity !== '0')) return reductionWarnings(exits, formats);
+  return isCancelled
     ? [`What was to end its position goes on, and could open another one. Cancel that, too: ${sentence}.`]
-    : reductionWarnings(exits, formats);
+    : [`Another order would find nothing to end then, and could open a position. Change or cancel that, too: ${sentence}.`];
 }
 
 /** What has become wrong since the order was prepared: the price moves on while it waits for the owner. */

@@ -522,6 +522,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Another order would be for more than is left. Change its quantity to 2 first, or cancel it: Sell 5 SOL/,
   ],
   [
+    'the same bid lowered beneath its stop',
+    [{ action: 'modifyOrder', orderId: 'bid', changes: { lmtPrice: '85' } }],
+    { orders: [perpetualBid, perpetualStop] },
+    /^Another order would find nothing to end then, and could open a position. Change or cancel that, too: Sell 5 SOL/,
+  ],
+  [
     'the same where the stop is of a kind that can’t be changed',
     [{ action: 'modifyOrder', orderId: 'bid', changes: { totalQuantity: '2' } }],
     { orders: [perpetualBid, { ...perpetualStop, keepsQuantity: true }] },
