@@ -8,7 +8,7 @@ import type { WaitingOrder } from './holding.ts';
 import { positionsAfterFill, situationAfter, type Situation } from './situation.ts';
 import type { AccountReadings, BrokerOrder } from './account-readings.ts';
 import { weigh } from './weigh.ts';
-import { moneyWords, warningLines } from './weighed-words.ts';
+import { cancelledForPartWords, moneyWords, warningLines } from './weighed-words.ts';
 import { countsAsFilled, WorstCourse } from './worst-course.ts';
 
 type Operations = Parameters<typeof weigh>[0];
@@ -1080,6 +1080,16 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   // That pause only begins with the first one, whenever he sends both.
   const both = [placing('BUY', 1, {}, coin), placing('BUY', 1, {}, coin)] as never as Operations;
   expect(weigh(both, account).operations[1]?.warnings).toEqual([expect.stringMatching(/: Cooldown active for SOL: 60s remaining\.$/)]);
+});
+
+test('of a stop that is to trail only from a price on, the owner reads that it comes back without that', () => {
+  const trail = { orderType: 'TRAIL', trailingPercent: '5' };
+  const stops = [waitingOrder('trail', 'SELL', 5, trail, { contract: perpetual, trailsFrom: '120' })];
+  const account = readingsOf({ held: [{ ...holding(5), contract: perpetual }], orders: stops });
+  const [sale = expect.unreachable()] = weigh([{ ...closing(2), contract: perpetual }] as never as Operations, account).operations;
+  expect(cancelledForPartWords(sale, stops, plainFormats)).toBe(
+    'The stop comes back right afterwards, for what is left, and follows the price at once, not only after it has been at 120.',
+  );
 });
 
 test('whatever can’t be read is named, and never counts as none', () => {

@@ -75,8 +75,12 @@ function returningWords(orders: readonly BrokerOrder[], when: string, formats: N
   const [stops, others] = [true, false].map((isStop) => orders.filter(({ order }) => waitsForTrigger(order.orderType) === isStop));
   if (stops!.length === 0) return undefined;
   const isTrailing = stops!.some(({ order }) => order.orderType.startsWith('TRAIL'));
+  const start = stops!.find(({ trailsFrom }) => trailsFrom)?.trailsFrom;
+  const [comes, follows] = stops!.length === 1 ? ['The stop comes', 'follows'] : ['The stops come', 'follow'];
+  // From here none is placed that begins to trail at a price.
+  const way = start ? `at once, not only after it has been at ${formats.price(start)}` : 'anew from there';
   return [
-    `${stops!.length === 1 ? 'The stop comes' : 'The stops come'} back ${when}${isTrailing ? ', and follows the price anew from there' : ''}.`,
+    `${comes} back ${when}${isTrailing ? `, and ${follows} the price ${way}` : ''}.`,
     others!.length > 0 && `This ends with it, and does not come back: ${ordersSentence(others!, formats)}.`,
   ]
     .filter(Boolean)
