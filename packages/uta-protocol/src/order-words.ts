@@ -61,7 +61,7 @@ export interface OperationWords {
   price: string;
   /** "share, NASDAQ, USD" */
   instrument: string;
-  /** "valid": "today". `opensShort`: it sells shares, or the like, that aren't held. */
+  /** "valid": "until the close". `opensShort`: it sells shares, or the like, that aren't held. */
   terms: { name: string; text: string; opensShort?: true }[];
   /** The order concerned, in words of its own. */
   order?: string;

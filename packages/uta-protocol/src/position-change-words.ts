@@ -100,7 +100,7 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
     if (exercised?.includes(change)) return words;
     if (!exercised && date <= today && sharesFor(change).mul(movedShares).gt(0)) return `${words}, or expired`;
   }
-  if (date === today && hasShrunk(change)) return 'Probably expired, or closed elsewhere: today is the last day';
+  if (date === today && hasShrunk(change)) return 'Probably expired, or closed elsewhere: it was the last day';
   if (date && date < today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
   // Shares that are told with the options for which they came, or went.
