@@ -229,7 +229,11 @@ test.for([
     'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · cannot be read whole now\n   BUY 2 AAPL for a',
   ],
   [
-    { ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [] }), generatedAt: '2030-01-01T14:05:00Z', readonly: true },
+    {
+      ...review({ ...whole, pendingMessage: null, stagedCount: 3, operations: [], note: 'Sold 1 AAPL at 90.00.' }),
+      generatedAt: '2030-01-01T14:05:00Z',
+      readonly: true,
+    },
     'UTA · nothing waiting\nUpdated 14:05 UTC\nReadonly mode: reject is available, push is not.\n\n1. A\nstaged · 3 not committed',
   ],
 ] as const)('the list of %o reads %s', ([shown, text]) => {

@@ -161,11 +161,11 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
 }
 
 export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, readonly = false): TelegramForm {
-  const { label, pendingMessage, hiddenOperationCount, note } = account;
+  const { label, pendingMessage, stagedCount, hiddenOperationCount, note } = account;
   const lines = [label, accountStatusLine(account)];
   if (pendingMessage) lines.push(`Commit: ${pendingMessage}`);
   lines.push('', ...operationLines(account));
-  if (pendingMessage && note) lines.push('', `Apart from this: ${note}`);
+  if (stagedCount > 0 && note) lines.push('', `Apart from this: ${note}`);
   if (hiddenOperationCount > 0) {
     const hidden = isTooLarge(account) ? [`${hiddenOperationsText(account)}.`] : [];
     lines.push('', ...hidden, 'Approve from Brivora → Zivuzid uv Ivu (Orders).');
@@ -215,7 +215,7 @@ function accountStatusLine(account: ConnectorUtaAccountReview): string {
   if (isUnread(account)) return 'cannot be read now';
   const obstacle = isIncomplete ? 'cannot be read whole now' : isTooLarge(account) && 'too large for Telegram';
   if (pendingMessage) return obstacle ? `waiting · ${obstacle}` : 'waiting for approval';
-  return note ?? (stagedCount > 0 ? `staged · ${stagedCount} not committed` : 'idle');
+  return stagedCount > 0 ? `staged · ${stagedCount} not committed` : (note ?? 'idle');
 }
 
 const operationLines = ({ operations, note, remarks = [] }: ConnectorUtaAccountReview): string[] => [
