@@ -83,7 +83,8 @@ function triggerPriceOf(
   if (!orderType.startsWith('TRAIL')) return decimalIfSet(auxPrice);
   const share = decimalIfSet(trailingPercent)?.div(100);
   const distance = share && market ? share.mul(market.now) : decimalIfSet(auxPrice);
-  return decimalIfSet(trailStopPrice) ?? (distance && market?.now.add(action === 'BUY' ? distance : distance.neg()));
+  const turned = distance && market?.now.add(action === 'BUY' ? distance : distance.neg());
+  return decimalIfSet(trailStopPrice) ?? (turned && Decimal.max(0, turned));
 }
 
 /** An order at the market takes what is offered. */

@@ -152,6 +152,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'About 950.00 USD',
   ],
   [
+    'the same with a stop price in the place of the distance',
+    [placing('SELL', 10, { orderType: 'TRAIL', auxPrice: '105' })],
+    { held: [holding(10)] },
+    'About 0.00 USD',
+  ],
+  [
     'the rest of an order',
     [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '99.01' } }],
     { orders: [waitingOrder('1', 'BUY', 200, { ...limit(99), filledQuantity: '150' })] },
