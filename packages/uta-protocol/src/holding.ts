@@ -200,8 +200,8 @@ function groupsOutliving<O extends AnyOpenOrder>(
   const left = decimalOrZero(rest);
   const opening = [...ordersEnding(orders, end), ...entries];
   // Beside others that only reduce the position, one of them may be for any amount. Exits of what is yet to be opened are for all of that.
-  const isAlone = () => opening.length + entriesWithExits(orders, end).length === 0;
-  const reducing = ordersReducing(orders, end).filter((one) => (left.isZero() ? !one.endsWithPosition : !isAlone()));
+  const isBesideOthers = !left.isZero() && (opening.length > 0 || entriesWithExits(orders, end).length > 0);
+  const reducing = ordersReducing(orders, end).filter((one) => (left.isZero() ? !one.endsWithPosition : isBesideOthers));
   const sizeOf = (one: O) => (isKnown(one) ? endedBy(one) : infinite);
   // Of two alike the smaller one stays: the other can be made smaller beside it.
   const rankOf = (one: O[], other: O[]) =>
