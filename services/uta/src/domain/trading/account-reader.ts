@@ -43,7 +43,7 @@ const watchEveryMs = 30_000;
 /** What is traded elsewhere is seen by then, whoever else looks. */
 const lookAfterMs = 15 * 60_000;
 /** A program at the same account may move its orders every few seconds. One that was seen for so long is there to stay. */
-const lastingAfterMs = 60_000;
+export const lastingAfterMs = 60_000;
 
 /** What the broker has said, and the moment in the ledger at which it was asked. */
 interface SharedAnswer {

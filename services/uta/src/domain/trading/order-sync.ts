@@ -5,7 +5,7 @@ import { isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, OperationResult, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
-import type { AccountReader } from './account-reader.ts';
+import { lastingAfterMs, type AccountReader } from './account-reader.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import { lastKnownState } from './git/commit-record.ts';
 import { isStop } from './git/lost-stops.ts';
@@ -48,6 +48,8 @@ export class OrderSync {
   /** How many commits there were when orders that the ledger has no id for were last looked for to the end. */
   #commitsLookedUp: number;
   #cancelFollowUp: (() => void) | undefined;
+  /** When a stop from elsewhere was taken in because another one had ended, by its holding. */
+  readonly #stopsReplacedAt = new Map<string, number>();
 
   constructor(options: OrderSyncOptions) {
     this.#options = options;
@@ -112,8 +114,16 @@ export class OrderSync {
   readonly #isOfInterest = ({ contract }: OpenOrder): boolean =>
     this.#options.recordsOrdersElsewhere || this.#options.git.orders.hasOrderFor(contract);
 
-  /** Most orders from elsewhere fill within moments. A stop stays, and may have taken the place of one from here. */
-  readonly #isDue = (open: OpenOrder): boolean => this.#isOfInterest(open) && (isStop(open.order) || this.#options.reader.isLasting(open));
+  readonly #isDue = (open: OpenOrder): boolean => this.#isOfInterest(open) && this.#options.reader.isLasting(open);
+
+  /**
+   * A stop may have taken the place of one that has just ended. Not so again and again: a program at the same account may move its own every few seconds,
+   * and the ledger would have thousands a day.
+   */
+  readonly #mayReplaceStop = (open: OpenOrder): boolean => {
+    const sinceMs = this.#options.clock.elapsed() - (this.#stopsReplacedAt.get(holdingKey(open.contract)) ?? -Infinity);
+    return isStop(open.order) && sinceMs >= lastingAfterMs && this.#isOfInterest(open);
+  };
 
   /** Records the open orders at the broker that the ledger lacks: those from elsewhere that are due, and its own whose answer was lost. */
   observeExternalOrders(isDue = this.#isOfInterest): Promise<{ observed: number }> {
@@ -122,7 +132,7 @@ export class OrderSync {
 
   /** An order that cannot be read is left out, and fails the pass once the news of the others is recorded. */
   async #sync(maxListAgeMs: number): Promise<SyncResult> {
-    const { broker, connection, reader, git } = this.#options;
+    const { broker, connection, reader, git, clock } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     const failures: unknown[] = [];
     const openOrders = git.getPendingOrderIds().length > 0 ? await reader.listOpenOrders([], maxListAgeMs) : [];
@@ -155,8 +165,9 @@ export class OrderSync {
     updates.push(...this.#updateFinder.lateAnswerUpdates([...(openOrders ?? []), ...read.values()]));
     updates.push(...this.#updateFinder.partFillUpdates([...(openOrders ?? []), ...read.values()]));
     updates.push(...this.#updateFinder.idleStopUpdates([...(openOrders ?? []), ...read.values()], this.#options.holdings.listed ?? []));
-    if (updates.length > 0 && reader.ordersElsewhere.some(this.#isDue))
-      await this.#observeExternalOrders(this.#isDue).catch(() => undefined);
+    const replacing = updates.length > 0 ? reader.ordersElsewhere.filter(this.#mayReplaceStop) : [];
+    if (replacing.length > 0) await this.#observeExternalOrders(this.#mayReplaceStop).catch(() => undefined);
+    for (const { contract } of replacing) this.#stopsReplacedAt.set(holdingKey(contract), clock.elapsed());
     const result =
       updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates, [...(openOrders ?? []), ...read.values(), ...asBefore]);
     if (failures.length > 0) throw failures[0];
