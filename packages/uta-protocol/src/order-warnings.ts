@@ -157,7 +157,7 @@ function obligationWarning(
   { isAtOnce, formats, now }: Pick<WarningTerms, 'formats' | 'now'> & { isAtOnce: boolean },
 ): string {
   const whens = { onSale: ' once the order that waits has sold them', yetToBuy: ' unless the purchase beside it is filled' };
-  const when = cover ? whens[cover] : right === 'C' ? ' then' : '';
+  const when = cover && cover !== 'yetToReplace' ? whens[cover] : right === 'C' ? ' then' : '';
   const kindOf = (option: (typeof uncovered)[number]) =>
     hasExpired(option.contract, now) ? 'expired' : option.size.lt(0) ? 'written' : 'waiting';
   const [expired, written, waiting] = ['expired', 'written', 'waiting'].map((kind) =>
@@ -168,6 +168,7 @@ function obligationWarning(
   );
   return [
     `${obligationWords({ right, quantity, price, contract }, formats, when)}.`,
+    cover === 'yetToReplace' && 'That comes on top of what you have written already, until the purchase beside it is filled.',
     expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
     written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),

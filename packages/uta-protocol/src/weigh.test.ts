@@ -925,6 +925,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /You may have to buy 100 AAPL for 9000.00 USD unless the purchase beside it is filled, however little they are worth then\.$/,
   ],
   [
+    'a put that is rolled with limits',
+    [placing('BUY', 2, limit(1), put), placing('SELL', 2, limit(3), option('P', 80))],
+    { held: [heldOption(2, put, 'short')], last: '2' },
+    /You may have to buy 200 AAPL for 16000.00 USD, however .* That comes on top of what you have written already, until the purchase beside it is filled\.$/,
+  ],
+  [
     'a limit for it, which the push asks again once that is filled',
     [placing('BUY', 1, limit(1), option('P', 80)), placing('SELL', 1, limit(3), put)],
     { last: '2', percent: 25 },

@@ -347,7 +347,7 @@ test('of a roll whose sale has filled a part, and its purchase nothing, that par
 
 const bothPuts = [
   'A written option can cost more than planned: AAPL put 100 2030-01-18 and AAPL put 90 2030-02-15',
-  'You may have to buy 200 AAPL for 19000.00 USD, however little they are worth then. Buy back the option to end that',
+  'You may have to buy 200 AAPL for 19000.00 USD, however little they are worth then. Buy back what you don’t want of that',
 ];
 test.for([
   { name: 'a put that was to be rolled', bought: put, written: laterPut, told: [bothPuts] },

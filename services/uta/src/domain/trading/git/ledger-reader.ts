@@ -240,7 +240,8 @@ export class LedgerReader {
         const isSale = waitsFor === 'sale';
         const terms = { right, ...obligation, contract: contracts[0]! };
         const words = obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : '');
-        const operations = [`${names} → ${words}. ${uncoveredAdvice[waitsFor]}`];
+        const advice = waitsFor === 'nothing' && contracts.length > 1 ? 'Buy back what you don’t want of that' : uncoveredAdvice[waitsFor];
+        const operations = [`${names} → ${words}. ${advice}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
       });
   }
