@@ -202,7 +202,7 @@ function groupsOutliving<O extends AnyOpenOrder>(
   // Beside others that only reduce the position, one of them may be for any amount. But a stop must not end a part of what is yet to be opened: the exits
   // of that are for all of it.
   const isBesideEntry = !left.isZero() && opening.length === 0 && entriesWithExits(orders, end).length > 0;
-  const mayEndEntry = (one: O) => isBesideEntry && isKnown(one) && /^(?:STP|TRAIL)/.test(one.order.orderType ?? '');
+  const mayEndEntry = (one: O) => isBesideEntry && isKnown(one) && limitsLoss(one.order.orderType ?? '');
   const reducing = ordersReducing(orders, end).filter((one) =>
     left.isZero() ? !one.endsWithPosition : opening.length > 0 || mayEndEntry(one),
   );
@@ -417,6 +417,9 @@ export function ordersToShrink<O extends AnyOpenOrder>(
   const others = ordersReducing(orders, { contract, action: order.action }).filter((one) => !isStop(one));
   return unfilledSumOfGroups([...others, { order }]).gt(decimalOrZero(position.quantity)) ? others : [];
 }
+
+/** Whether an order of this type waits for a price at which the position has lost. */
+export const limitsLoss = (orderType: string): boolean => /^(?:STP|TRAIL)/.test(orderType);
 
 /** Whether an order of this type waits for a price before it is in the market. */
 export const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL|MIT|LIT)/.test(orderType);

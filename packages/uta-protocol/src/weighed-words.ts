@@ -2,7 +2,7 @@
 import { truncate } from '@corvask/base/truncate.ts';
 import type { Decimal } from 'decimal.js';
 import type { BrokerOrder } from './account-readings.ts';
-import { decimalIfSet, endingSide, waitsForTrigger } from './holding.ts';
+import { decimalIfSet, endingSide, limitsLoss } from './holding.ts';
 import type { WalletStatus } from './ledger.ts';
 import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
@@ -72,7 +72,7 @@ export function cancelledForPartWords(
 }
 
 function returningWords(orders: readonly BrokerOrder[], when: string, formats: NumberFormats): string | undefined {
-  const [stops, others] = [true, false].map((isStop) => orders.filter(({ order }) => waitsForTrigger(order.orderType) === isStop));
+  const [stops, others] = [true, false].map((isStop) => orders.filter(({ order }) => limitsLoss(order.orderType) === isStop));
   if (stops!.length === 0) return undefined;
   const isTrailing = stops!.some(({ order }) => order.orderType.startsWith('TRAIL'));
   const start = stops!.find(({ trailsFrom }) => trailsFrom)?.trailsFrom;
