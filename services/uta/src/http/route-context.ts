@@ -69,7 +69,7 @@ export async function assertBuysBack({ git, reader }: UnifiedTradingAccount): Pr
   const gone = positions && buyingBack.find((one) => positionsEndedBy(one, positions).length === 0);
   if (!gone) return;
   const { name } = instrumentWords(gone.contract);
-  throw new HttpError(409, `Nothing was sent: this was to buy back ${name}, and you are short of none any more. Reject it.`, {
+  throw new HttpError(400, `Nothing was sent: this was to buy back ${name}, and you are short of none any more. Reject it.`, {
     phase: 'validate',
   });
 }
