@@ -38,10 +38,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [/^Not sent: the owner has traded the same meanwhile\.(.*)$/s, 'Not sent: you have traded the same yourself meanwhile.$1'],
   // The ledger looks at an order before it goes out.
-  [/^closePosition: no open position found for (.*)\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold no $1 any more.'],
+  [/^closePosition: no open position found for .*\. Refresh positions before retrying\.$/, 'Nothing was sent: you hold none any more.'],
   [
-    /^closePosition: quantity ([\d.]+) exceeds the open (.*) position size ([\d.]+)\. .*$/s,
-    'Nothing was sent: it was to close $1 $2, and the position is only $3 by now.',
+    /^closePosition: quantity ([\d.]+) exceeds the open .* position size ([\d.]+)\. .*$/s,
+    'Nothing was sent: it was to close $1, and the position is only $2 by now.',
   ],
   // What an account can't carry out, in the words of the owner's own form
   [

@@ -82,7 +82,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     'contract' in operation &&
       hasExpired(operation.contract, now) &&
       'It has expired: its last day is over, and nobody trades it any more.',
-    operation.action === 'closePosition' && position === null && 'You hold none any more: there is nothing left to close.',
+    closeWarning(warned, formats),
     filledMeanwhile &&
       `This will not be sent: the order that is to be replaced has filled ${formats.number(filledMeanwhile.toFixed())} meanwhile.`,
     filledWithoutExits &&
@@ -109,6 +109,16 @@ function limitWarning({ verdict, passesOnceFilled }: WarnedOperation, { isLoadin
   if (verdict.says === 'no') return `This account’s limit will refuse it${unless}: ${verdict.reason}.`;
   const isTold = isLoading || failedReadings.length > 0;
   return verdict.says === 'unknown' && !isTold ? `This account’s limit may refuse it: ${verdict.reason}.` : undefined;
+}
+
+/** Less may be held than when the close was prepared: a stop has sold some, or written options were assigned. */
+function closeWarning({ operation, position }: WarnedOperation, { number }: NumberFormats): string | undefined {
+  if (operation.action !== 'closePosition' || position === undefined) return undefined;
+  if (position === null) return 'You hold none any more: there is nothing left to close.';
+  const { quantity } = operation;
+  return quantity && signedSize(position).abs().lt(quantity)
+    ? `This will not be sent: it is to close ${number(quantity)}, and the position is only ${number(position.quantity)} by now.`
+    : undefined;
 }
 
 /** From here on a limit is more likely a slip than a plan. */

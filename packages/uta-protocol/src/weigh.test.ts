@@ -886,6 +886,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold once the order that waits has sold them: /,
   ],
   [
+    'the close of more than is left',
+    [closing(200)],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    'This will not be sent: it is to close 200, and the position is only 100 by now.',
+  ],
+  [
+    'what would come of that',
+    [closing(200)],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /^You may have to deliver/,
+    'missing',
+  ],
+  [
     'a sale after the call was bought back',
     [placing('BUY', 1, {}, call), closing()],
     { held: [holding(100), heldOption(1, call, 'short')] },
