@@ -88,6 +88,8 @@ export interface OpenOrder {
   entryHasEnded?: true;
   /** Whether it was placed to open a position, or to add to one, and not to end one. Missing where the ledger doesn't know. */
   opensPosition?: boolean;
+  /** For an option: its owner counts on it as the other half of a roll, or of a spread. */
+  isCountedOn?: true;
   /** It has ended since a change has put another order in its place, which has this id. */
   replacedBy?: string;
   /** The orders whose cancellation ends this one, too: a stop can be lost with a take profit. */

@@ -36,6 +36,13 @@ async function trade({ account }: Opened, orders: DayOrder[], sentBy?: '@agent')
 const toldBy = ({ account }: Opened) =>
   refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome?.startsWith('cover') ? [[title, reason]] : []));
 
+/** What the owner reads before he cancels an order. */
+async function cancellationWarnings(account: Opened['account'], orderId: string): Promise<string[]> {
+  const cancellation = [{ action: 'cancelOrder', orderId } as const];
+  const readings = await account.operationReader.read(cancellation, { once: true });
+  return weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 }).operations[0]!.warnings;
+}
+
 const uncoveredCall = [
   'A written option can cost more than planned: AAPL call 110 2030-01-18',
   'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. Buy back the option to end that',
@@ -309,10 +316,9 @@ test.for([
     await passMinutes(opened, 1);
     expect(toldBy(opened)).toEqual([waitingForPurchase]);
     const [{ orderId } = { orderId: '' }] = account.git.getPendingOrderIds();
-    const cancellation = [{ action: 'cancelOrder', orderId } as const];
-    const readings = await account.operationReader.read(cancellation, { once: true });
-    const card = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
-    expect(card.operations[0]?.warnings).toEqual([expect.stringMatching(/^You may have to deliver 100 AAPL .* which you don’t hold then/)]);
+    expect(await cancellationWarnings(account, orderId)).toEqual([
+      expect.stringMatching(/^You may have to deliver 100 AAPL .* which you don’t hold then/),
+    ]);
     if (endedBy === 'the broker') gateway.book.cancel(gateway.orders[0]!); // its day is over
     else {
       account.stageCancelOrder({ orderId });
@@ -362,6 +368,8 @@ test.for([
   await passMinutes(opened);
   await buyAndWrite(opened, orders);
   await passMinutes(opened);
+  const [{ orderId } = { orderId: '' }] = opened.account.git.getPendingOrderIds();
+  expect(await cancellationWarnings(opened.account, orderId)).toHaveLength(told.length); // who cancels it is told of nothing afterwards
   for (const one of gateway.orders) if (one.status !== 'Filled') gateway.book.cancel(one); // their day is over
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual(told);

@@ -198,13 +198,32 @@ export class LedgerOrders {
   }
 
   /** What brokers don't tell of an order: which entry an exit waits for, and what is none. */
-  tiesOf(orderId: string): Partial<Pick<OpenOrder, 'attachedTo' | 'entryHasEnded' | 'opensPosition'>> {
-    const { entry, isExit } = this.find(orderId) ?? {};
+  tiesOf(orderId: string): Partial<Pick<OpenOrder, 'attachedTo' | 'entryHasEnded' | 'opensPosition' | 'isCountedOn'>> {
+    const record = this.find(orderId);
+    const { entry, isExit, terms } = record ?? {};
     const attachedTo = this.pendingEntryOrderId(orderId);
     return filledMembers({
       attachedTo,
       entryHasEnded: entry && !attachedTo ? true : undefined,
       opensPosition: isExit === undefined ? undefined : !isExit,
+      isCountedOn: record && terms?.contract.right && this.isCountedOn(record, terms) ? true : undefined,
+    });
+  }
+
+  /**
+   * Whether the owner counts on an order for his written options: on sales at the market, and on purchases that have gone out with the sale of something
+   * that covers the same options or is one of them, such as the other half of a roll; also on what has taken the place of such a purchase.
+   */
+  isCountedOn({ commit, place, changedFrom }: OrderRecord, terms: LedgerOrder): boolean {
+    const { contract, order } = terms;
+    if (orderSide(order) === 'SELL') return isAtMarket(order);
+    const wasCountedOn = (before: OrderRecord | undefined) =>
+      before?.origin?.side === 'BUY' && before.place < place && this.isCountedOn(before, terms);
+    if (!commit) return wasCountedOn(changedFrom);
+    return commit.operations.some((one) => {
+      if (one.action === 'cancelOrder') return wasCountedOn(this.find(one.orderId));
+      const isSale = one.action === 'closePosition' || (one.action === 'placeOrder' && orderSide(one.order) === 'SELL');
+      return isSale && isOtherPart(one.contract, contract);
     });
   }
 
@@ -653,3 +672,7 @@ function exitPlacedWith({ contract, order, tpsl }: LedgerOrder, { kind }: OrderL
   };
   return { contract, order: toWire(copyOrder(exit)) };
 }
+
+/** Whether two instruments may cover each other, or take each other's place: shares cover calls. */
+const isOtherPart = (one: Contract, other: Contract): boolean =>
+  one.symbol === other.symbol && one.nerithId !== other.nerithId && (one.right || 'C').charAt(0) === (other.right || 'C').charAt(0);

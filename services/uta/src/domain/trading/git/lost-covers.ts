@@ -1,6 +1,5 @@
 // Written options without the cover that their owner counts on, such as the shares that a stop has sold: from then on they can cost any amount.
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { isAtMarket } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
@@ -10,9 +9,9 @@ import { toDecimal } from '../position.ts';
 import { countedQuantity, signed } from './fills.ts';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
-import { orderSide, type LedgerOrder, type OrderRecord } from './order-record.ts';
+import { orderSide, type OrderRecord } from './order-record.ts';
 
-type Orders = Pick<LedgerOrders, 'fills' | 'find' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
+type Orders = Pick<LedgerOrders, 'fills' | 'isCountedOn' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
 
 /** Some of an option, or of what may cover it. Its size is below zero for what is owed. */
 interface Part {
@@ -147,32 +146,11 @@ export class LostCovers {
     const { contract } = terms;
     const side = orderSide(terms.order);
     const isWriting = side === 'SELL' && Boolean(contract.right) && !order.isExit;
-    if (!isWriting && !this.#isCountedOn(order, terms)) return undefined;
+    if (!isWriting && !this.#orders.isCountedOn(order, terms)) return undefined;
     const rest = Decimal.max(0, toDecimal(terms.order.totalQuantity).sub(countedQuantity(order)));
     return { contract, size: signed(side, rest), state: isWriting ? 'toWrite' : 'toCome' };
   }
-
-  /**
-   * Sales at the market, and purchases that have gone out with the sale of something that covers the same options or is one of them, such as the other
-   * half of a roll; also what has taken the place of such a purchase.
-   */
-  #isCountedOn({ commit, place, changedFrom }: OrderRecord, terms: LedgerOrder): boolean {
-    const { contract, order } = terms;
-    if (orderSide(order) === 'SELL') return isAtMarket(order);
-    const wasCountedOn = (before: OrderRecord | undefined) =>
-      before?.origin?.side === 'BUY' && before.place < place && this.#isCountedOn(before, terms);
-    if (!commit) return wasCountedOn(changedFrom);
-    return commit.operations.some((one) => {
-      if (one.action === 'cancelOrder') return wasCountedOn(this.#orders.find(one.orderId));
-      const isSale = one.action === 'closePosition' || (one.action === 'placeOrder' && orderSide(one.order) === 'SELL');
-      return isSale && isOtherPart(one.contract, contract);
-    });
-  }
 }
-
-/** Whether two instruments may cover each other, or take each other's place: shares cover calls. */
-const isOtherPart = (one: Contract, other: Contract): boolean =>
-  one.symbol === other.symbol && one.nerithId !== other.nerithId && (one.right || 'C').charAt(0) === (other.right || 'C').charAt(0);
 
 function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOptions[] {
   const held = parts.filter(({ state }) => state === 'held');
