@@ -1,7 +1,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { AddResult } from '@corvask/uta-protocol/ledger.ts';
-import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
+import { formatsOf, neutralFormats } from '@corvask/uta-protocol/number-formats.ts';
 import type { PriceChange } from '@corvask/uta-protocol/price-simulation.ts';
 import { Hono, type Context } from 'hono';
 import * as z from 'zod';
@@ -62,7 +62,7 @@ export function ledgerRoutes(context: UTARouteContext) {
       if (commit === null) throw new HttpError(404, 'Commit not found');
       return answer(commit);
     })
-    .get('/uta/:id/wallet/status', (c) => answer(account(c).git.status()))
+    .get('/uta/:id/wallet/status', (c) => answer(account(c).git.status(neutralFormats)))
     .post(
       '/uta/:id/wallet/stage-place-order',
       stagingHandler(async (uta, fields, by) => {
