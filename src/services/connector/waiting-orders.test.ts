@@ -146,10 +146,12 @@ test('he hears once that an order of which he was told was dropped', async () =>
   it.change({ ...nothing, dropped: { hash: '1', message: '', timestamp: '' } });
   it.restart();
   it.cutOff.add('slack');
-  const gone = expect.stringMatching(/: No longer waits, and was not sent[^]*Buy 1 AAPL/);
-  expect(await it.after(10)).toEqual([gone]);
+  const gone = /: No longer waits, and was not sent[^]*Buy 1 AAPL[^]*\n\n/.source;
+  expect(await it.after(10)).toEqual([expect.stringMatching(`${gone}If you still want it, ask for it again.$`)]);
+  it.prepare('1 again');
   it.cutOff.clear();
-  expect(await it.after(10)).toEqual([gone]);
+  expect(await it.after(1)).toEqual([expect.stringMatching(`${gone}Another one waits there by now: look at that before you ask again.$`)]);
+  it.change(nothing);
   it.restart();
   expect(await it.after(10)).toEqual([]);
   it.prepare('2');

@@ -64,7 +64,11 @@ export function createWaitingOrderNews({ home, accounts, client, mayAgentsSend, 
     const { pendingHash, pendingSince = '', dropped } = status;
     const last = told[id];
     if (last !== undefined && last.hash === dropped?.hash) {
-      const text = `No longer waits, and was not sent, since trading was started anew:\n\n${last.text}\n\nIf you still want it, ask for it again.`;
+      const advice =
+        pendingHash === null
+          ? 'If you still want it, ask for it again.'
+          : 'Another one waits there by now: look at that before you ask again.';
+      const text = `No longer waits, and was not sent, since trading was started anew:\n\n${last.text}\n\n${advice}`;
       const reached = await Promise.all(last.chats.map((chat) => send(chat, `${last.hash} dropped`, text)));
       last.chats = last.chats.filter((_, index) => !reached[index]);
       if (last.chats.length === 0) delete told[id];
