@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { createTradingNews } from './trading-news.ts';
 
 const stop = 'Sell 10 AAPL (share, USD) once the price falls to 80.00 USD, valid until the close → ended unfilled at the broker';
+const quiet = { offlineReason: undefined, lastKnown: async () => null };
 const sale = 'Sell 3 F (share, USD) at the market, valid until the close → refused: insufficient qty available';
 
 test('the owner hears once of what has gone wrong since he decided, also after a restart', async () => {
@@ -19,7 +20,7 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   const restart = () =>
     createTradingNews({
       file: home.path('news.json'),
-      accounts: async () => [{ id: 'a', label: 'Alpaca', isReal: false, status: async () => ({ refused }) as never }],
+      accounts: async () => [{ ...quiet, id: 'a', label: 'Alpaca', isReal: false, status: async () => ({ refused }) as never }],
       tellOwner: async (body) => reports.push(body),
       clock,
     });
@@ -62,11 +63,46 @@ test('what cannot be noted on a full disk is told once all the same', async () =
   const reports: string[] = [];
   const tell = createTradingNews({
     file: home.path('full/news.json'),
-    accounts: async () => [{ id: 'a', label: 'Alpaca', isReal: true, status: async () => ({ refused }) as never }],
+    accounts: async () => [{ ...quiet, id: 'a', label: 'Alpaca', isReal: true, status: async () => ({ refused }) as never }],
     tellOwner: async (body) => reports.push(body),
     clock: Date,
   });
   await expect(tell()).rejects.toThrow('full');
   await tell();
   expect(reports).toHaveLength(1);
+});
+
+test('a gateway that stays logged out is told once, by the second noon of a week, and never one that is back each day', async () => {
+  await using home = await tempHome();
+  const clock = manualClock(new Date(2030, 0, 6, 7).getTime()); // a Sunday
+  const offlineReason =
+    'TWS or IB Gateway does not answer at localhost:4001. Start it on this computer, log in, and allow API clients in its settings.';
+  const known = { at: new Date(2030, 0, 6, 6, 55).toISOString(), positions: [{}] as never };
+  const account = { isReal: true, status: async () => ({}) as never, lastKnown: async () => known };
+  const reports: string[] = [];
+  const restart = () =>
+    createTradingNews({
+      file: home.path('news.json'),
+      accounts: async () => [
+        { ...account, id: 'lost', label: 'Savings', offlineReason },
+        { ...account, id: 'daily', label: 'Daily', offlineReason: new Date(clock.now()).getHours() === 15 ? undefined : offlineReason },
+        { ...account, id: 'empty', label: 'Empty', offlineReason, lastKnown: async () => ({ at: '', positions: [] }) },
+      ],
+      tellOwner: async (body) => reports.push(body),
+      clock,
+    });
+  let tell = restart();
+  const passUntil = async (day: number, hour: number) => {
+    for (; clock.now() < new Date(2030, 0, day, hour).getTime(); await clock.advance(60_000)) await tell();
+  };
+  await passUntil(8, 11);
+  expect(reports).toEqual([]);
+  await passUntil(8, 13);
+  const told = [
+    expect.stringMatching(/^Savings is not connected any more\n\nTWS [^]* log in[^]* is from 6 January 2030 at 06:55\.\n\nSavings\.$/),
+  ];
+  expect(reports).toEqual(told);
+  tell = restart();
+  await passUntil(14, 0);
+  expect(reports).toEqual(told);
 });

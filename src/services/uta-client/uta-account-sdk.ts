@@ -63,6 +63,8 @@ export class UTAAccountSDK {
   readonly isReal: boolean;
   readonly sameAs: string | undefined;
   readonly guards: readonly LimitSetting[];
+  /** Why its broker can't be reached, if so. */
+  readonly offlineReason: string | undefined;
   /** The true ones are in the account's summary. */
   readonly health = 'healthy';
   readonly disabled = false;
@@ -80,6 +82,7 @@ export class UTAAccountSDK {
     this.isReal = isReal ?? !this.simulated;
     this.sameAs = sameAs;
     this.guards = guards ?? [];
+    this.offlineReason = health?.status === 'offline' ? (health.lastError ?? '') : undefined;
     this.#isDisabled = health?.disabled ?? false;
     this.#client = client;
     this.#readonlyMutationReason = readonlyMutationReason;
@@ -95,6 +98,10 @@ export class UTAAccountSDK {
   }
   async getPositions(subAccountId?: string): Promise<JsonForm<Position>[]> {
     return (await this.#get<{ positions: JsonForm<Position>[] }>('positions', { subAccountId })).positions;
+  }
+  /** What it had when its broker told it last. */
+  async lastKnown(): Promise<{ at: string; positions: JsonForm<Position>[] } | null> {
+    return (await this.#get<{ lastKnown: Awaited<ReturnType<UTAAccountSDK['lastKnown']>> }>('last-known')).lastKnown;
   }
   /** Without ids those that the ledger waits for. Orders that the broker does not know are left out. */
   async getOrders(orderIds: readonly string[] = []): Promise<JsonForm<OpenOrder>[]> {
