@@ -23,7 +23,7 @@ const rowOf = (order: BookOrder) => ({
   triggerPrice: order.triggerPrice ?? '',
   stopOrderType: order.triggerPrice === undefined ? '' : 'Stop',
   orderStatus: {
-    open: (order.triggerPrice ?? order.words) === undefined ? 'New' : 'Untriggered',
+    open: order.wasSetOff || (order.triggerPrice ?? order.words?.['triggerPrice']) === undefined ? 'New' : 'Untriggered',
     filled: 'Filled',
     cancelled: 'Cancelled',
   }[order.status],
@@ -45,7 +45,8 @@ const isAsked =
     (orderLinkId === undefined || order.clientId === orderLinkId) &&
     (orderFilter === 'StopOrder' ? order.triggerPrice !== undefined : !hidesStops || order.triggerPrice === undefined);
 
-const success = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
+export const success = (result: object) => ({ retCode: 0, retMsg: 'OK', result, time: Date.now() });
+export const refusal = (retCode: number, retMsg: string) => ({ ...success({}), retCode, retMsg });
 
 /** May hold fewer orders than were asked for, with more behind it. */
 const page = (orders: BookOrder[], { cursor = '0', limit = '20' }: Sent) => {
@@ -83,7 +84,7 @@ export const bybitAnswers =
           const order = book.find(orderId);
           return order && isNamedByKind(order, fields) && book.cancel(orderId)
             ? success({ orderId })
-            : { retCode: 110_001, retMsg: 'Order does not exist', result: {}, time: Date.now() };
+            : refusal(110_001, 'Order does not exist');
         }
         case '/v5/order/realtime':
           return success(page(book.openOrders().filter(isAsked(hidesStops, fields)), fields));

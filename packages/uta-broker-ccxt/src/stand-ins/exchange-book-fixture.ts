@@ -11,6 +11,8 @@ export interface BookOrder {
   price: string | undefined;
   /** Waits for this price first. */
   triggerPrice: string | undefined;
+  /** That price was reached. */
+  wasSetOff?: boolean;
   quantity: string | undefined;
   /** What is spent, in place of a quantity. */
   money: string | undefined;

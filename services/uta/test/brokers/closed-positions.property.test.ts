@@ -3,6 +3,9 @@
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import { isOpen } from '@corvask/testing/ibkr-book.ts';
+import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
+import { bybitPerpetual } from '@corvask/uta-broker-ccxt/stand-ins/bybit-perpetual-fixture.ts';
+import { restOf } from '@corvask/uta-broker-ccxt/stand-ins/exchange-book-fixture.ts';
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { Decimal } from 'decimal.js';
@@ -10,7 +13,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
 import { closeAtOnce } from '../../src/domain/trading/one-shot-order.ts';
-import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 import { openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
 import { openAtOkx } from './ccxt/okx-account-fixture.ts';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
@@ -88,6 +91,23 @@ const venues: Record<string, () => Promise<Venue>> = {
   },
   'perpetuals at OKX': atOkx('SOL-USDT-SWAP', 'okx|SOL/USDT:USDT'),
   'coins at OKX': atOkx('SOL-USDT', 'okx|SOL/USDT'),
+  async 'perpetuals at Bybit'() {
+    const bybit = bybitPerpetual();
+    const { broker, clock } = await openExchange({ exchange: 'bybit', answer: bybit.answer });
+    const account = new UnifiedTradingAccount(broker, { clock, log: { info() {}, warn() {} } });
+    await account.connection.connect();
+    return {
+      ...bybit,
+      account,
+      clock,
+      nerithId: 'x|SOL/USDT:USDT',
+      fill(index) {
+        const waiting = bybit.book.openOrders().filter((one) => one.price !== undefined && Number(restOf(one)) > 1);
+        if (waiting[index]) bybit.fill(waiting[index], 1);
+      },
+      [Symbol.asyncDispose]: () => account.close(),
+    };
+  },
 };
 
 const order = fc.record({
