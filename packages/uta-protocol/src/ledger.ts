@@ -104,6 +104,11 @@ export interface GitCommit<O extends WireOrder = Order> {
   unasked?: true;
   /** Nothing of it went out. */
   unsent?: UnsentReason;
+  /**
+   * The hash of an earlier commit, which had cancelled stops for trades that came to nothing, and ended while the broker was out of reach. With this one
+   * they come back.
+   */
+  completes?: string;
   /** Those that it cancels or changes, with the answer to whoever asks for the commit. */
   orders?: NamedOrder[];
 }
@@ -294,7 +299,7 @@ export interface PendingOrderRef {
  * and readers would take the order for one that wasn't sent.
  */
 export const withoutMarks = (message: string): string =>
-  message.replace(/^(?:\[(?:rejected|withdrawn|dropped|sync|found|observed|gap)\] )+(?=.)/, '');
+  message.replace(/^(?:\[(?:rejected|withdrawn|dropped|sync|found|observed|returned|gap)\] )+(?=.)/, '');
 
 /** The symbol that an operation concerns; "unknown" when it names no instrument. */
 export const getOperationSymbol = (operation: Operation<WireOrder> | JsonForm<Operation>): string =>

@@ -25,6 +25,7 @@ const wordsOfMark = new Map([
   ['rejected', 'Rejected: '],
   ['withdrawn', 'Withdrawn by the agent: '],
   ['dropped', 'Never decided: '],
+  ['returned', ''],
   ['gap', ''],
 ]);
 const messageWords = (message: string): string =>

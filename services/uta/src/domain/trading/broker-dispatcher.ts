@@ -5,7 +5,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, OpenOrder, PlaceOrderResult, Position } from '@corvask/uta-protocol/broker.ts';
 import { outcomeUnknownText, type Operation } from '@corvask/uta-protocol/ledger.ts';
-import { readUntil, refusedResult, MIN_ABSENCES } from '@corvask/uta-protocol/order-sending.ts';
+import { refusedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { assertFitsPosition } from './feasible-operation.ts';
 import type { CommitContext } from './git/operation-sending.ts';
 import { neverArrivedText } from './git/operation-result.ts';
@@ -15,9 +15,7 @@ import { finalFill, sideOf } from './broker-order.ts';
 import type { Holdings } from './holdings.ts';
 import { outlivingWarning } from './outliving-orders.ts';
 import { timeLimiter, tradeProblem } from './trade-obstacles.ts';
-
-/** So long is a broker asked whether it has an order: some exchanges take few questions. */
-const maxAbsenceMs = 30_000;
+import { isAbsent } from './unanswered-orders.ts';
 
 const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
 
@@ -116,7 +114,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     assertMaySend(operation);
     const { place } = holdings;
     const lost = async (reason: string, retryAfterMs?: number): Promise<PlaceOrderResult> => {
-      if (isWayOut && (await isAbsent(operation))) return { ...refusedResult(neverArrivedText, retryAfterMs), mayTurnUp: true };
+      if (isWayOut && 'contract' in operation && (await isAbsent(operation, options)))
+        return { ...refusedResult(neverArrivedText, retryAfterMs), mayTurnUp: true };
       if (operation.action === 'placeOrder') holdings.noteLost(operation);
       return { ...refusedResult(`${reason} (${outcomeUnknownText})`, retryAfterMs), wasLost: true };
     };
@@ -135,25 +134,10 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     return withOutcome(answer, operation, otherOperations);
   };
 
-  /** Whether the broker says for sure that it doesn't have the order: a proxy may have sent a copy. */
-  const isAbsent = async (operation: Operation): Promise<boolean> => {
-    if (!broker.findSentOrder || !('contract' in operation) || !operation.clientOrderId) return false;
-    const { clientOrderId, contract } = operation;
-    const order = 'order' in operation ? operation.order : undefined;
-    let absences = 0;
-    const look = async () => {
-      const [orderId] = await broker.findSentOrder!(clientOrderId, contract, order);
-      if (orderId === undefined) absences += 1;
-      return orderId;
-    };
-    const orderId = await readUntil(clock, look, (sent) => sent !== undefined || absences === MIN_ABSENCES, { forMs: maxAbsenceMs });
-    return orderId === undefined && absences === MIN_ABSENCES;
-  };
-
   return async (operation, context) => {
     const { earlier } = context ?? {};
     if (!earlier || operation.action === 'cancelOrder' || !mayHaveUnnamedOrder(earlier)) return attempt(operation, context);
-    if (!(await isAbsent(operation))) return earlier.raw;
+    if (!('contract' in operation) || !(await isAbsent(operation, options))) return earlier.raw;
     const answer = await attempt(operation, context).catch((error: unknown) => refusedResult(errorMessage(error)));
     // The first copy may have come in between, which is why the second is refused: the ledger goes on looking for it.
     return answer.success ? answer : { ...answer, wasSentTwice: true };

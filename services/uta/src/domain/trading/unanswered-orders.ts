@@ -2,17 +2,44 @@
 // so each is asked for by the id that it was sent under.
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { copyOrder } from '@corvask/ibkr/order.ts';
+import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
+import { MIN_ABSENCES, readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
-import type { OrderRecord } from './git/order-record.ts';
+import { isStop } from './git/lost-stops.ts';
+import { statusOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 
-/** So long after it has gone out, an order that the broker doesn't know counts as never arrived. */
+/** So long is a broker asked whether it has an order: some exchanges take few questions. */
+const maxAbsenceMs = 30_000;
+
+/** Whether the broker says for sure that it doesn't have the order: a proxy may have sent a copy. */
+export async function isAbsent({ clientOrderId, contract, order }: SentOrder, { broker, clock }: Omit<UnansweredContext, 'git'>) {
+  if (!broker.findSentOrder || !clientOrderId) return false;
+  let absences = 0;
+  const look = async () => {
+    const [orderId] = await broker.findSentOrder!(clientOrderId, contract, order);
+    if (orderId === undefined) absences += 1;
+    return orderId;
+  };
+  const orderId = await readUntil(clock, look, (sent) => sent !== undefined || absences === MIN_ABSENCES, { forMs: maxAbsenceMs });
+  return orderId === undefined && absences === MIN_ABSENCES;
+}
+
+/**
+ * So long after it has gone out, an order that the broker doesn't know counts as never arrived. One that was to end or guard a position does so at once:
+ * a stop may have been cancelled for it.
+ */
 const arrivesWithinMs = 2 * 60_000;
 /** How long after it has gone out an order may still turn up. */
 const mayTurnUpMs = 24 * 60 * 60_000;
+
+interface SentOrder {
+  clientOrderId?: string;
+  contract: Contract;
+  order?: Order | undefined;
+}
 
 interface UnansweredContext {
   broker: IBroker;
@@ -41,10 +68,13 @@ export async function findUnansweredOrders({ broker, git, clock }: UnansweredCon
       const { clientOrderId = '', timestamp, origin, terms } = order;
       if (!origin) return [];
       const sentAt = Date.parse(timestamp);
+      const sent = { clientOrderId, contract: origin.contract, order: terms && copyOrder(terms.order) };
       try {
-        const ids = await broker.findSentOrder!(clientOrderId, origin.contract, terms && copyOrder(terms.order));
+        const ids = await broker.findSentOrder!(clientOrderId, sent.contract, sent.order);
         const sinceMs = ids.length === 0 ? clock.now() - sentAt : 0;
-        if (sinceMs > arrivesWithinMs && broker.remembersSentOrders) git.orders.noteNeverArrived(order);
+        const isMissed = order.isExit ?? (terms !== undefined && isStop(terms.order));
+        const isDue = statusOf(order) === 'unknown' && sinceMs > (isMissed ? 0 : arrivesWithinMs);
+        if (isDue && broker.remembersSentOrders && (await isAbsent(sent, { broker, clock }))) git.orders.noteNeverArrived(order);
         if (sinceMs > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
         const [orderId, ...exitIds] = ids;
         const open = orderId === undefined ? undefined : await broker.getOrder(orderId);

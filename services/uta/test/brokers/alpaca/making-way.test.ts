@@ -1,6 +1,6 @@
 // Alpaca takes no purchase at the market beside a stop for the same share: that makes way in one press, and comes back for all that is held then.
 import { cp } from 'node:fs/promises';
-import { systemClock } from '@corvask/base/clock.ts';
+import { pause, systemClock } from '@corvask/base/clock.ts';
 import type { ConnectorUtaReview } from '@corvask/connector-protocol/uta-review.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { openAlpaca, unopenedAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
@@ -352,7 +352,7 @@ test('of two stops, one that is made smaller for the sale of a part guards the r
 test.for([
   ['purchase', [{}, stop], (opened: Opened) => opened.buy()],
   ['sale of a part', [exits], sellPart],
-] as const)('who is killed after the %s, before the stop is back, tells its owner at the next start', async ([, beside, trade]) => {
+] as const)('who is killed after the %s, before the stop is back, has it soon after the next start', async ([, beside, trade]) => {
   await using opened = await openWith(...beside);
   await using copy = await tempHome();
   const { broker, home } = opened;
@@ -364,7 +364,10 @@ test.for([
   };
   await trade(opened);
   const account = await opened.open(opened.connectAgain(), copy.root);
-  await account.orderSync.sync();
   expect(account.git.status().refused?.[0]?.outcomes).toEqual(['stopEnded', 'unknown']);
+  await pause(20_000, opened.clock);
+  await account.orderSync.sync();
+  expect(account.git.status().refused?.map(({ outcomes }) => outcomes)).toEqual([['refused']]);
+  expect(await opened.waiting()).toEqual([expect.stringMatching(/^SELL \d+ STP$/)]);
   await account.close();
 });

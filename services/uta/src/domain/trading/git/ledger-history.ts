@@ -92,6 +92,8 @@ export class LedgerHistory {
   addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
+    const completed = commit.completes && this.commits.findLast(({ hash }) => hash === commit.completes);
+    if (completed) this.ledgerOrders.noteExitsBack(commit, completed);
     this.lostStops.addCommit(commit);
     this.lostCovers.addCommit(commit);
     this.#noteTurnovers(commit);

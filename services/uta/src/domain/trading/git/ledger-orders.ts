@@ -34,7 +34,7 @@ import { reviveDecimals, tellsAccount } from './commit-record.ts';
 import { isOpening } from './observation-commits.ts';
 import { LedgerFills, signed, type UncountedFill } from './fills.ts';
 import { insertByTime } from './history-rows.ts';
-import { failedResult, neverArrivedText } from './operation-result.ts';
+import { failedResult, isAccepted, neverArrivedText } from './operation-result.ts';
 import {
   endingOf,
   forgetsFill,
@@ -50,6 +50,7 @@ import {
   type OrderRecord,
   type RefusedChange,
 } from './order-record.ts';
+import { withExitBack, withWarningOf } from './replacements.ts';
 
 /**
  * For so long after an order has ended, was replaced or went out without an answer, a holding that changes may be its work: some brokers never
@@ -259,14 +260,31 @@ export class LedgerOrders {
   noteNeverArrived(order: OrderRecord): void {
     const { result } = order;
     if (result?.status !== 'unknown') return;
-    order.result = failedResult(result.action, neverArrivedText);
-    this.#orderByResult.set(order.result, order);
-    this.#lateAnswers.set(result, order.result);
+    this.#correct(result, failedResult(result.action, withWarningOf(result.error, neverArrivedText)));
+  }
+
+  /** Exits are back that an earlier commit had cancelled: whoever reads of that one shall know. */
+  noteExitsBack({ operations, results }: GitCommit<WireOrder>, earlier: GitCommit<WireOrder>): void {
+    const back = operations.find((_, index) => results[index] && isAccepted(results[index]));
+    if (!back) return;
+    for (const recorded of earlier.results) {
+      const result = this.answerTo(recorded);
+      const error = withExitBack(result.error, back);
+      if (error && error !== result.error) this.#correct(result, { ...result, error });
+    }
+  }
+
+  #correct(result: OperationResult, answer: OperationResult): void {
+    const order = this.#orderByResult.get(result);
+    if (order) this.#orderByResult.set(answer, order);
+    if (order?.result === result) order.result = answer;
+    this.#lateAnswers.set(result, answer);
   }
 
   /** The answer to an operation. Where it was lost, its order may have given it since. */
   answerTo(result: OperationResult): OperationResult {
-    return this.#lateAnswers.get(result) ?? result;
+    const later = this.#lateAnswers.get(result);
+    return later ? this.answerTo(later) : result;
   }
 
   /** The result of an operation with what has become of its order since, and why that has ended. */

@@ -11,12 +11,14 @@ export type CommitContent = Pick<
   'message' | 'operations' | 'results' | 'resultsMeanwhile' | 'resultsSinceSeen' | 'changedElsewhere'
 >;
 
-/** Whether the owner or an agent has decided on the commit: it is neither what the broker has told since, nor withdrawn by its agent. */
-export const isDecision = ({ unsent, operations }: Pick<GitCommit<WireOrder>, 'unsent' | 'operations'>): boolean =>
-  unsent !== 'withdrawn' && operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
+/** Whether the owner or an agent has decided on the commit: it is neither what the broker has told since or comes of that, nor withdrawn by its agent. */
+export const isDecision = ({ unsent, completes, operations }: Pick<GitCommit<WireOrder>, 'unsent' | 'completes' | 'operations'>): boolean =>
+  unsent !== 'withdrawn' &&
+  !completes &&
+  operations.some(({ action }) => !['syncOrders', 'observeExternalOrder', 'reconcileBalance'].includes(action));
 
 /** The same, and no agent has sent it without the owner. */
-export const isOwnersDecision = (commit: Pick<GitCommit<WireOrder>, 'unsent' | 'unasked' | 'operations'>): boolean =>
+export const isOwnersDecision = (commit: Pick<GitCommit<WireOrder>, 'unsent' | 'unasked' | 'completes' | 'operations'>): boolean =>
   !commit.unasked && isDecision(commit);
 
 /** Tells no more than what is held. From then on the ledger counts what changes without an order. */

@@ -139,6 +139,18 @@ const oldOrderIsBackText =
   'So the stop that was cancelled for it waits again, but nothing that was to take the profit: place that anew. If the stop trails the price, it begins anew at the price of now';
 const oldOrderIsWholeText = 'So the order that was made smaller for it is for as much as before';
 
+const warningsOfLostExits = [oldOrderMayBeGoneText, stopIsBackText, oldOrderIsBackText, oldOrderIsWholeText];
+
+/** Another reason why an order came to nothing, with the warning that stood behind the one before. */
+export function withWarningOf(error: string | undefined, reason: string): string {
+  const warning = warningsOfLostExits.find((text) => error?.endsWith(text));
+  return warning ? `${reason}. ${warning}` : reason;
+}
+
+/** What an error says once the order that had made room is back. Ledgers keep the warning, which was true for the moment of its commit. */
+export const withExitBack = (error: string | undefined, { action }: Pick<Operation, 'action'>): string | undefined =>
+  error?.replace(oldOrderMayBeGoneText, action === 'modifyOrder' ? oldOrderIsWholeText : oldOrderIsBackText);
+
 /** Whether what has ended or protected a position is cancelled by now for this order, or may be. */
 const replacesCancelledExit = ({ index, replaces }: AnyCommitStep): boolean =>
   replaces.some(
