@@ -153,6 +153,11 @@ test('of two stops the larger leaves its place to the other once a half is sold'
   expect(reduced).toMatchObject([{ order: stop(10), totalQuantity: '2' }]);
 });
 
+test('a stop is made smaller beside a purchase that has filled a part, whose own stop is for that, too', () => {
+  const reduced = exitsToReduce([begun('1'), stop(6)], { contract, quantity: '3' }, { side: 'long', quantity: '7' });
+  expect(reduced).toMatchObject([{ order: stop(6), totalQuantity: '3' }]);
+});
+
 test.for<[secType: string, size: string, quantity: string, sold: string, sizes: string[], step?: string]>([
   ['STK', '10', '10.5', '3', ['7']],
   ['STK', '10', '10.5', '10', []],

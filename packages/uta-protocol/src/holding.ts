@@ -190,9 +190,11 @@ interface GroupWithRoom<O> {
   room: Decimal;
 }
 
+/** With `entriesStay` what an entry has filled has its place first: its exits are for all of it, and others can be made smaller beside them. */
 function groupsOutliving<O extends AnyOpenOrder>(
   orders: readonly O[],
   { rest, ...end }: PositionEnd & { rest: Amount },
+  { entriesStay = false } = {},
 ): GroupWithRoom<O>[] {
   const entries = ordersAdding(orders, end).filter((one) => filledPartEndedByExits(orders, one).gt(0));
   const endedBy = (one: O) => (entries.includes(one) ? filledPartEndedByExits(orders, one) : unfilledQuantity(one.order));
@@ -208,8 +210,8 @@ function groupsOutliving<O extends AnyOpenOrder>(
   );
   const sizeOf = (one: O) => (isKnown(one) ? endedBy(one) : infinite);
   // Of two alike the smaller one stays: the other can be made smaller beside it.
-  const rankOf = (one: O[], other: O[]) =>
-    stayingRank(one) - stayingRank(other) || largestOf(one.map(sizeOf)).cmp(largestOf(other.map(sizeOf)));
+  const placeOf = (group: O[]) => (entriesStay && group.some((one) => entries.includes(one)) ? 0 : stayingRank(group));
+  const rankOf = (one: O[], other: O[]) => placeOf(one) - placeOf(other) || largestOf(one.map(sizeOf)).cmp(largestOf(other.map(sizeOf)));
   return groupsWithoutRoom(exitGroups([...opening, ...reducing]).toSorted(rankOf), left, sizeOf);
 }
 
@@ -522,7 +524,8 @@ export function exitsToReduce<O extends AnyOpenOrder>(
 ): SizedOrder<O>[] {
   const end = endOf(close, position);
   const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere && !one.keepsQuantity);
-  const { group: exits = [], room = zero } = groupsOutliving(orders, end).find(({ group }) => canShrink(group)) ?? {};
+  const { group: exits = [], room = zero } =
+    groupsOutliving(orders, end, { entriesStay: true }).find(({ group }) => canShrink(group)) ?? {};
   // Fees leave parts of a coin for which no order can be, and the stop of whole shares is for whole ones. Where no step is known, others tell it.
   const step = close.contract.secType === 'STK' ? zero : decimalOrZero(quantityStep);
   const steps = ({ order }: O) => [order.totalQuantity, close.contract.secType === 'STK' ? '0' : close.quantity].map(decimalOrZero);
