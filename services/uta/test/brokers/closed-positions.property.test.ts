@@ -354,3 +354,26 @@ test('the stop and the profit that came with a perpetual at OKX stay for what is
   const left = { order: { auxPrice: new Decimal(90), totalQuantity: new Decimal(2) }, tpsl: { takeProfit: { price: '110' } } };
   expect(await account.broker.getOpenOrders!()).toMatchObject([left]);
 });
+
+test.for([
+  ['Interactive Brokers', 'an agent sells', { orderType: 'STP', auxPrice: '75' }],
+  ['Interactive Brokers', 'the owner sells', { orderType: 'STP', auxPrice: '75' }],
+  ['perpetuals at OKX', 'the owner sells', { orderType: 'TRAIL', trailingPercent: '20' }],
+] as const)(
+  'at %s %s a part beside a purchase that has filled by half, whose own stop is for that: nobody is short once the price falls',
+  async ([name, who, stop]) => {
+    await using venue = await venues[name]!();
+    const { account, nerithId } = venue;
+    const terms = { nerithId, tif: 'GTC' };
+    account.stagePlaceOrder({ ...terms, action: 'BUY', orderType: 'MKT', totalQuantity: '3' });
+    account.stagePlaceOrder({ ...terms, action: 'SELL', totalQuantity: '3', ...stop });
+    account.stagePlaceOrder({ ...terms, action: 'BUY', orderType: 'LMT', lmtPrice: '85', totalQuantity: '2', stopLoss: { price: '75' } });
+    await send(venue);
+    venue.fill(0);
+    await account.orderSync.sync();
+    await (who === 'the owner sells' ? sellAsOwner : closeAsAgent)(venue, '2', () => undefined);
+    expect(venue.size()).toBeGreaterThan(0);
+    venue.setPrice(50);
+    expect(venue.size()).toBe(0);
+  },
+);

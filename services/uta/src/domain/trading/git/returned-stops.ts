@@ -7,6 +7,7 @@ import {
   decimalIfSet,
   endingSide,
   entriesWithExits,
+  filledPartEndedByExits,
   holdingKey,
   isAtMarket,
   limitsLoss,
@@ -116,18 +117,20 @@ const wholeAs = ({ totalQuantity }: LedgerOrder['order'], { secType }: LedgerOrd
 /**
  * How much of a position no other order guards or ends. From two windows it may be closed twice, and then the other one has brought the
  * stop back already, or its sale waits for the market. What only ends a position does no harm beside the stop, unless an order waits whose exits need
- * all that it opens. After the sale of a part, what takes the profit of the rest counts as well (`withProfits`): once that has filled, a stop beside it would
- * open a position.
+ * all that it opens: what that has filled by then is theirs already. After the sale of a part, what takes the profit of the rest counts as well
+ * (`withProfits`): once that has filled, a stop beside it would open a position.
  */
 function unguardedOf(position: Position, orders: readonly Omit<OpenOrder, 'orderId' | 'orderState'>[], withProfits = false): Decimal {
   const end = { contract: position.contract, action: endingSide(position) };
-  const isTight = entriesWithExits(orders, end).length > 0;
+  const entries = entriesWithExits(orders, end);
+  const isTight = entries.length > 0;
+  const filledByEntries = Decimal.sum(0, ...entries.map((one) => filledPartEndedByExits(orders, one)));
   const guards = orders.filter((one) => {
     if (holdingKey(one.contract) !== holdingKey(end.contract) || one.order.action !== end.action) return false;
     const isGuard = isStop(one.order) || isAtMarket(one.order);
     return cannotOpenPosition(one) ? isGuard && isTight && one.attachedTo === undefined : isGuard || withProfits;
   });
-  return Decimal.max(0, toDecimal(position.quantity).abs().sub(unfilledSumOfGroups(guards)));
+  return Decimal.max(0, toDecimal(position.quantity).abs().sub(filledByEntries).sub(unfilledSumOfGroups(guards)));
 }
 
 /** Nobody has heard what it has sold, so a list that is late can't be told from others. */
