@@ -220,9 +220,12 @@ export class AccountReader {
 
   async #withUnlisted(list: OpenOrder[] | undefined, maxAgeMs: number): Promise<OpenOrder[]> {
     const openOrders = (list ?? this.ordersElsewhere).filter((one) => !this.#hasJustEnded(one));
-    const listed = new Set(openOrders.map(({ orderId }) => orderId));
-    // Conditional orders and exits to come may be missing in the broker's list.
-    const others = this.#options.git.getPendingOrderIds().flatMap(({ orderId }) => (listed.has(orderId) ? [] : [orderId]));
+    const listed = new Map(openOrders.map((one) => [one.orderId, one]));
+    const { git } = this.#options;
+    // Exits that an exchange makes once their order has filled are told with that one until then.
+    const isToldWithEntry = (orderId: string) => listed.get(git.orders.pendingEntryOrderId(orderId) ?? '')?.tpsl !== undefined;
+    // Conditional orders may be missing in the broker's list.
+    const others = git.getPendingOrderIds().flatMap(({ orderId }) => (listed.has(orderId) || isToldWithEntry(orderId) ? [] : [orderId]));
     const readOthers = () => this.getOrders(others);
     const unlisted = await this.#share(`orders ${others.join()}`, readOthers, maxAgeMs); // the broker may have ended them
     return [...openOrders.map(this.#stampOrder), ...unlisted.filter(isWorking)];

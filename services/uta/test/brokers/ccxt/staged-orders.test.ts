@@ -1,3 +1,4 @@
+import { pause } from '@corvask/base/clock.ts';
 import { expect, test } from 'vitest';
 import { openAtOkx } from './okx-account-fixture.ts';
 
@@ -32,4 +33,22 @@ test('a waiting order is changed only into one that the exchange carries out', a
   expect(() => account.stageModifyOrder({ orderId, auxPrice: '95' })).toThrow('modifyOrder: an order of type LMT has no stop price');
   expect(() => account.stageModifyOrder({ orderId, tif: 'GTD', goodTillDate: '20300101' })).toThrow('use GTC, IOC, FOK');
   expect(account.stageModifyOrder({ orderId, lmtPrice: '95' })).toMatchObject({ staged: true });
+});
+
+test('the exits that OKX makes once their order has filled are told with that order until then', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, push, okx, clock } = opened;
+  const stopLoss = { price: '80' };
+  account.stagePlaceOrder({ ...limit, nerithId: 'okx|SOL/USDT:USDT', stopLoss });
+  await push();
+  await pause(60_000, clock);
+  const before = await account.reader.getWaitingOrders();
+  okx.setPrice('SOL-USDT-SWAP', 89);
+  await pause(60_000, clock);
+  await account.orderSync.sync();
+  const after = await account.reader.getWaitingOrders();
+  expect([before, after]).toMatchObject([
+    [{ order: { action: 'BUY' }, tpsl: { stopLoss } }],
+    [{ order: { action: 'SELL', orderType: 'STP' } }],
+  ]);
 });
