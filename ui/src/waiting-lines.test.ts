@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import type { Account } from './trading-queries.ts';
 import type { IssueWithWorkspace } from './issues/issue-queries.ts';
 import type { JsonOrder } from './orders/order-queries.ts';
+import { Contract } from '@corvask/ibkr/contract.ts';
+import { oversizedExits } from '@corvask/uta-protocol/holding.ts';
 import { accountState, accountTrouble, failedTrouble, oversizedExitTroubles } from './waiting-lines.ts';
 
 const healthy = {
@@ -78,4 +80,17 @@ test('a stop and a profit that are left of a position are told as two orders, wi
     return oversizedExitTroubles({ id: 'a', label: 'Savings' }, [tooLarge])[0]?.about.split('. ').at(-1);
   });
   expect(advice).toEqual(['Change its quantity to 6, or cancel it.', 'Cancel it, and place it anew for 6.']);
+});
+
+test('of two stops that are each for all that is held, either may be what is left of an earlier position', () => {
+  const contract = Object.assign(new Contract(), {
+    symbol: 'SOL/USDT:USDT',
+    secType: 'CRYPTO_PERP',
+    currency: 'USDT',
+    nerithId: 'okx|SOL',
+  });
+  const stops = ['90', '80'].map((auxPrice) => ({ contract, order: { action: 'SELL', orderType: 'STP', totalQuantity: '5', auxPrice } }));
+  const tooLarge = oversizedExits(stops as JsonOrder[], [{ contract, side: 'long', quantity: '5' }]);
+  const [trouble] = oversizedExitTroubles({ id: 'a', label: 'OKX' }, tooLarge);
+  expect(trouble?.about).toMatch(/falls to 80\b.* Cancel it, or the one that ends the whole position first\.$/);
 });

@@ -145,7 +145,10 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
     const consequence = isOfCoins
       ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
       : `If the price gets there, too much is ${first.order.action === 'BUY' ? 'bought' : 'sold'}, or nothing.`;
-    const cancelAdvice = `cancel ${it}${isOfCoins ? ', or what keeps the coins' : ''}`;
+    const rival = isOfCoins
+      ? 'what keeps the coins'
+      : alike.some((one) => one.isBehindOthers) && 'the one that ends the whole position first';
+    const cancelAdvice = `cancel ${it}${rival ? `, or ${rival}` : ''}`;
     const size = formats.number(totalQuantity);
     const sizeAdvice = orders.some(({ keepsQuantity }) => keepsQuantity)
       ? `cancel ${it}, and place ${it} anew for ${size}`

@@ -257,6 +257,8 @@ export const filledPartEndedByExits = (orders: readonly AnyOpenOrder[], one: Any
 export interface SizedOrder<O> {
   order: O;
   totalQuantity: string;
+  /** Others end all that is held before it. One of them may be left of an earlier position, and this one belong to what is held. */
+  isBehindOthers?: true;
 }
 
 type SizedPosition = ClosedPosition & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
@@ -291,7 +293,10 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
       );
       return exits.flatMap((order) => {
         const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
-        return room ? [{ order, totalQuantity: room.gt(0) ? room.add(filled).toFixed() : '0' }] : [];
+        if (!room) return [];
+        return room.gt(0)
+          ? [{ order, totalQuantity: room.add(filled).toFixed() }]
+          : [{ order, totalQuantity: '0', ...(held.gt(0) && { isBehindOthers: true }) }];
       });
     }),
   );
