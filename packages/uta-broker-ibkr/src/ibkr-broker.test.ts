@@ -257,6 +257,25 @@ describe('exits', () => {
   });
 });
 
+test('an order that the gateway has yet to send on is not taken for one that never arrived', async () => {
+  await using opened = await open();
+  const { gateway, broker } = opened;
+  const ref = 'a'.repeat(32);
+  const find = () => broker.findSentOrder?.(ref, broker.resolveNativeKey(apple));
+  expect(await find()).toEqual([]);
+  gateway.book.place({ ...restingOrder, clientId: clientIdFor('ibkr'), number: 1, ref });
+  const [order = expect.unreachable()] = gateway.orders;
+  const { permId } = order;
+  order.permId = 0;
+  await broker.close();
+  const next = opened.connectAgain();
+  const findAgain = () => next.findSentOrder?.(ref, next.resolveNativeKey(apple));
+  await expect(findAgain()).rejects.toThrow('not sent the order on yet');
+  order.permId = permId;
+  expect((await findAgain())?.map(permanentId)).toEqual([permId]);
+  await next.close();
+});
+
 describe('the nightly restart', () => {
   test('gives order numbers out again, and no order gets that of another', async () => {
     await using opened = await open();

@@ -17,11 +17,18 @@ const isFromLink = (link: GatewayLink, clientId: number | undefined, orderId: nu
  */
 export function orderCollector(link: GatewayLink) {
   const orders = new Map<number, GatewayOrder>();
+  /** The references of orders without a lasting id: the gateway may not have sent them on yet. */
+  const unsentRefs = new Set<string>();
   return {
     orders,
+    unsentRefs,
     noteOpenOrder: (orderId: number, contract: LibraryContract, given: Order, { status }: OrderState): void => {
-      const { permId = 0 } = given;
-      if (permId === 0) return; // it has no lasting id yet
+      const { permId = 0, orderRef = '' } = given;
+      if (permId === 0) {
+        unsentRefs.add(orderRef);
+        return;
+      }
+      unsentRefs.delete(orderRef);
       const { filled = new Decimal(0), averagePrice } = orders.get(permId) ?? {};
       const isOwn = isFromLink(link, given.clientId, orderId);
       orders.set(permId, {

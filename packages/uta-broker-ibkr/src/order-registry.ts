@@ -42,6 +42,7 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
   /** When each order was filled last, by its permanent id: the gateway tells that by itself, and to whoever asks for what was traded. */
   const fillTimes = new Map<number, number>();
   link.onOpen = (session) => {
+    reportedOrders.unsentRefs.clear(); // the gateway may have been restarted, and lists them again otherwise
     session.on(EventName.execDetails, (_about: number, _contract: Contract, { permId = 0, time }: Execution) => {
       fillTimes.set(permId, Math.max(fillTimes.get(permId) ?? 0, fillTime(time) ?? 0));
     });
@@ -140,6 +141,8 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     },
     listOpen,
     findReported,
+    /** Whether the gateway has an order that it may yet send on, such as once it reaches the broker's servers again. */
+    isUnsent: (ref: string): boolean => reportedOrders.unsentRefs.has(ref),
     find,
     findById,
     read,

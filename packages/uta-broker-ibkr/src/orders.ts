@@ -404,6 +404,7 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
       withRefusalAsResult(() => place(contract, order, tpsl, clientId)),
     findSentOrder: async (ref: string): Promise<string[]> => {
       const [sent, ...exits] = await Promise.all([isSentAs(ref), ...exitKinds.map((kind) => isExitOf(ref, kind))].map(find));
+      if (sent === undefined && orders.isUnsent(ref)) throw new BrokerError('NETWORK', 'The gateway has not sent the order on yet');
       // The gateway forgets over night what has filled, and its exits wait on.
       return sent === undefined ? [] : [sent, ...exits].flatMap((order) => (order === undefined ? [] : [idOf(order)]));
     },
