@@ -534,17 +534,17 @@ test('no position waits without its stop for a broker that takes no requests for
 /** An account that keeps its ledger in files, and can be killed: its files are copied as they are, and its connection is cut. */
 async function openWithFiles() {
   const { alpaca, clock, connectCuttable } = await openAlpaca();
-  const open = async (root: string) => {
+  const open = async (root: string, { readOnly = false } = {}) => {
     const { broker, cut } = connectCuttable();
     const ledger = await openLedgerFile('alpaca', root, { warn: () => undefined });
-    const account = new UnifiedTradingAccount(broker, { clock, ledger, log: { info: () => {}, warn: () => {} } });
+    const account = new UnifiedTradingAccount(broker, { clock, ledger, readOnly, log: { info: () => {}, warn: () => {} } });
     await account.connection.connect();
     return { account, cut };
   };
   return { alpaca, clock, open };
 }
 
-test('who is killed while Alpaca is away with his sale has his stop back after the next start, and once', async () => {
+test('who is killed while Alpaca is away with his sale has his stop back after the next start that lets orders out, and once', async () => {
   await using home = await tempHome();
   await using copy = await tempHome();
   const { alpaca, clock, open } = await openWithFiles();
@@ -556,11 +556,16 @@ test('who is killed while Alpaca is away with his sale has his stop back after t
   cut();
   await cp(home.root, copy.root, { recursive: true });
   void account.close();
-  for (const start of ['first', 'second']) {
-    const { account: restarted } = await open(copy.root);
+  const isBack = [expect.stringMatching(/has not arrived at the broker\. So the stop that was cancelled for it waits again/)];
+  const isMissing = [expect.stringMatching(/cancelled$/), expect.stringMatching(/place a stop for the rest$/)];
+  for (const [start, count, operations] of [
+    ['read-only', 0, isMissing],
+    ['first', 1, isBack],
+    ['second', 1, isBack],
+  ] as const) {
+    const { account: restarted } = await open(copy.root, { readOnly: start === 'read-only' });
     await followOrders({ account: restarted, clock }, 200);
-    expect([start, alpaca.orders.filter(({ status }) => status === 'new').length]).toEqual([start, 1]);
-    const operations = [expect.stringMatching(/has not arrived at the broker\. So the stop that was cancelled for it waits again/)];
+    expect([start, alpaca.orders.filter(({ status }) => status === 'new').length]).toEqual([start, count]);
     expect(restarted.git.status().refused).toMatchObject([{ operations }]);
     await restarted.close();
   }

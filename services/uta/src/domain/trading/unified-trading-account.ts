@@ -192,7 +192,7 @@ export class UnifiedTradingAccount {
     const ledger = {
       ...file,
       clock,
-      ...(options.sendingBan && { sendingBan: options.sendingBan }),
+      sendingBan: async (unasked: boolean) => (readOnly ? 'this account is read-only by now' : options.sendingBan?.(unasked)),
       executeOperation: sendWithinLimits,
       getGitState: () => this.reader.getState(),
       readPositions,
