@@ -316,6 +316,25 @@ test.for([
   expect(waiting.map((one) => one.order.totalQuantity.toFixed())).toEqual(['10']);
 });
 
+test('its owner can prepare orders while a stop waits for a broker that is slow to tell what is held', async () => {
+  const venue = await venues.Alpaca();
+  await using _ = venue;
+  const { account, clock } = venue;
+  const [position = expect.unreachable()] = await buyWithStops(venue);
+  const heal = () => {
+    venue.heal();
+    venue.fail('hang', /positions/);
+  };
+  goAwayWithSale({ ...venue, heal }, 'with', 100);
+  await sell(venue, position);
+  const following = followOrders(venue, 300);
+  for (let second = 0; second < 300; second += 1) {
+    await pause(1000, clock);
+    expect(account.git.inflightWrite).toBe(false);
+  }
+  await following;
+});
+
 test('a stop that was made smaller for a part is for no more than is left, once its owner has sold that part elsewhere', async () => {
   const venue = await venues['Interactive Brokers']();
   await using _ = venue;

@@ -107,6 +107,8 @@ interface ApprovedCommit extends Pick<GitCommit, 'hash' | 'message' | 'unasked' 
   bringsBack?: readonly AnyCommitStep[];
 }
 
+type LostExits = Pick<Parameters<typeof exitsToReturn>[0], 'steps' | 'termsOf'>;
+
 type AnyOperation = Operation | Operation<WireOrder>;
 
 type NewCommit = Omit<GitCommit<WireOrder>, 'parentHash' | 'timestamp'>;
@@ -346,9 +348,13 @@ export class TradingGit extends LedgerReader {
   async returnExits(): Promise<boolean> {
     const countBefore = this.commitCount;
     for (const commit of this.history.lostStops.commits) {
-      if (this.#mayBeIncomplete(commit) && !this.#closed && !this.inflightWrite) {
-        await this.#turns.runAsBusy(() => this.#complete(commit));
-      }
+      const exits = this.#mayBeIncomplete(commit) ? this.#missingExits(commit) : undefined;
+      if (!exits?.steps.length || (await this.#config.sendingBan?.(false))) continue; // once the owner lets orders go out again
+      // Nobody has to wait for a broker that is slow to tell this.
+      const countThen = this.commitCount;
+      const state = await resultIfWithin(this.#config.getGitState(), maxStateAfterMs, this.clock);
+      if (!state || this.#closed || this.inflightWrite || this.commitCount !== countThen) continue; // looked at anew with the next pass
+      await this.#turns.runAsBusy(() => this.#complete(commit, exits, state));
     }
     return this.commitCount > countBefore;
   }
@@ -361,8 +367,9 @@ export class TradingGit extends LedgerReader {
     return !this.#completed.has(commit) && !this.history.commits.some(({ completes }) => completes === hash);
   }
 
-  async #complete(commit: GitCommit<WireOrder>): Promise<void> {
-    const { operations, results, hash } = commit;
+  /** The steps of a commit in which exits were lost that their owner still misses, as far as the ledger knows. */
+  #missingExits(commit: GitCommit<WireOrder>): LostExits {
+    const { operations, results } = commit;
     const termsOf = (orderId: string) => {
       const operation = operations.find((one) => 'orderId' in one && one.orderId === orderId);
       return operation && this.orders.orderOf(operation);
@@ -376,11 +383,12 @@ export class TradingGit extends LedgerReader {
       if (steps.some((one) => one.holding === holding && one.result?.status === 'unknown')) return false;
       return !replacedBy.some((one) => this.isOvertaken(one.operation, countThen, [operation]));
     });
-    if (missing.length === 0 || (await this.#config.sendingBan?.(false))) return; // once the owner lets orders go out again
-    const state = await resultIfWithin(this.#config.getGitState(), maxStateAfterMs, this.clock);
-    if (!state) return;
+    return { steps: missing, termsOf };
+  }
+
+  async #complete(commit: GitCommit<WireOrder>, missing: LostExits, state: GitState): Promise<void> {
     const readings = { ...this.#config, getGitState: async () => state };
-    const exits = await exitsToReturn({ steps: missing, termsOf, clock: this.clock, positionsBefore: [] }, readings);
+    const exits = await exitsToReturn({ ...missing, clock: this.clock, positionsBefore: [] }, readings);
     if (exits.length === 0) {
       this.#completed.add(commit);
       return;
@@ -388,7 +396,13 @@ export class TradingGit extends LedgerReader {
     const message = '[returned] As it was before an order that was not carried out';
     const returned = exits.map(([, operation]) => operation);
     const bringsBack = exits.map(([step]) => step);
-    await this.#send({ hash: this.#generateCommitHash(message, returned), message, operations: returned, completes: hash, bringsBack });
+    await this.#send({
+      hash: this.#generateCommitHash(message, returned),
+      message,
+      operations: returned,
+      completes: commit.hash,
+      bringsBack,
+    });
   }
 
   /** Records what became of orders at the broker. */
