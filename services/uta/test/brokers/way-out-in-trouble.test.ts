@@ -264,14 +264,16 @@ const tenShares = { nerithId: 'alpaca|AAPL', totalQuantity: '10', tif: 'GTC' } a
 const stopOfTen = { ...tenShares, action: 'SELL', orderType: 'STP', auxPrice: '80' } as const;
 type AtAlpaca = Awaited<ReturnType<(typeof venues)['Alpaca']>>;
 
-test.for<[deed: string, act: (venue: AtAlpaca) => unknown, left: string[]]>([
+test.for<[deed: string, act: (venue: AtAlpaca) => unknown, left: string[], held: number]>([
   [
     'has sold a part in the broker’s app',
     ({ alpaca }) => Object.assign(alpaca.positions.get('AAPL')!, { qty: new Decimal(4) }),
     ['4 at 80'],
+    1,
   ],
-  ['has sold all in the broker’s app', ({ alpaca }) => alpaca.positions.delete('AAPL'), []],
-  ['sells again', (venue) => sell(venue, { nerithId: tenShares.nerithId, cancelFirst: [] }), []],
+  ['has sold all in the broker’s app', ({ alpaca }) => alpaca.positions.delete('AAPL'), [], 0],
+  ['sells again', (venue) => sell(venue, { nerithId: tenShares.nerithId, cancelFirst: [] }), [], 0],
+  ['has seen its price fall below the stop', ({ alpaca }) => alpaca.setPrice('AAPL', '70'), [], 1],
   [
     'places another stop',
     async ({ account }) => {
@@ -280,8 +282,9 @@ test.for<[deed: string, act: (venue: AtAlpaca) => unknown, left: string[]]>([
       return account.push(account.commit('Closer').hash);
     },
     ['6 at 90'],
+    1,
   ],
-])('once a lost sale turns out not to have arrived, and its owner %s, no other stop waits than he needs', async ([, act, left]) => {
+])('once a lost sale turns out not to have arrived, and its owner %s, no other stop waits than he needs', async ([, act, left, held]) => {
   await using venue = await venues.Alpaca();
   const { account, alpaca } = venue;
   account.stagePlaceOrder({ ...tenShares, action: 'BUY', orderType: 'MKT' });
@@ -297,7 +300,7 @@ test.for<[deed: string, act: (venue: AtAlpaca) => unknown, left: string[]]>([
   await Promise.all([acted.promise, followOrders(venue, 200)]);
   const waiting = ((await account.broker.getOpenOrders!()) ?? []).filter(isWorking);
   expect(waiting.map(({ order: { totalQuantity, auxPrice } }) => `${totalQuantity.toFixed()} at ${auxPrice.toFixed()}`)).toEqual(left);
-  expect(alpaca.positions.size).toBe(left.length);
+  expect(alpaca.positions.size).toBe(held);
 });
 
 test.for([
