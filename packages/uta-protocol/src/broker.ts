@@ -286,7 +286,7 @@ export interface IBroker {
    * there is no such order. Without `order` it was one that closed a position.
    */
   findSentOrder?(clientOrderId: string, contract: Contract, order?: Order): Promise<string[]>;
-  /** `findSentOrder` also knows what has filled days ago. Without this, it may have forgotten an order after an hour. */
+  /** `findSentOrder` also knows what has filled days ago. Without this, an order that it doesn't know may have been forgotten. */
   remembersSentOrders?: true;
   /**
    * All working orders, also those placed elsewhere. Nothing is "not known", never "none": some exchanges list the orders of one

@@ -241,7 +241,6 @@ test.for([
   ['OKX', 'before'],
   ['OKX', 'with'],
   ['Interactive Brokers', 'before'],
-  ['Interactive Brokers', 'with'],
 ] as const)('a stop is back within a minute once %s is there again, which went away %s its sale', async ([name, moment]) => {
   const venue: Venue = await venues[name]();
   await using _ = venue;

@@ -32,8 +32,6 @@ export async function isAbsent({ clientOrderId, contract, order }: SentOrder, { 
  * a stop may have been cancelled for it.
  */
 const arrivesWithinMs = 2 * 60_000;
-/** For so long every broker remembers what it was sent. Some forget over night what has filled. */
-const rememberedMs = 60 * 60_000;
 /** How long after it has gone out an order may still turn up. */
 const mayTurnUpMs = 24 * 60 * 60_000;
 
@@ -76,8 +74,7 @@ export async function findUnansweredOrders({ broker, git, clock }: UnansweredCon
         const sinceMs = ids.length === 0 ? clock.now() - sentAt : 0;
         const isMissed = order.isExit ?? (terms !== undefined && isStop(terms.order));
         const isDue = statusOf(order) === 'unknown' && sinceMs > (isMissed ? 0 : arrivesWithinMs);
-        const isKnown = broker.remembersSentOrders || sinceMs < rememberedMs;
-        if (isDue && isKnown && (await isAbsent(sent, { broker, clock }))) git.orders.noteNeverArrived(order);
+        if (isDue && broker.remembersSentOrders && (await isAbsent(sent, { broker, clock }))) git.orders.noteNeverArrived(order);
         if (sinceMs > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
         const [orderId, ...exitIds] = ids;
         const open = orderId === undefined ? undefined : await broker.getOrder(orderId);
