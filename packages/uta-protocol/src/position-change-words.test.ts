@@ -11,7 +11,7 @@ const [put, call] = [
   { ...option, right: 'C', strike: 110 },
 ];
 const perpetual = { symbol: 'BTC', localSymbol: 'BTC-PERP', secType: 'CRYPTO_PERP' };
-type Row = [contract: Partial<Contract>, before: number, after: number, costBefore?: number, costAfter?: number];
+type Row = [contract: Partial<Contract>, before: number, after: number, costBefore?: number, costAfter?: number, isByUntoldOrder?: true];
 
 test.for<[Row[], string]>([
   [
@@ -94,6 +94,22 @@ test.for<[Row[], string]>([
     ],
     'Your 1 short AAPL call 110 2030-01-18 is gone, your 100 AAPL are gone, and 10 SPY have come → Probably assigned by the broker (AAPL call 110 2030-01-18). No order from here has done that (SPY)',
   ],
+  // The order to buy the call back, and the stop of its shares, have ended with them.
+  [
+    [
+      [call, -1, 0, 2, 0, true],
+      [share, 100, 0, 80, 0, true],
+    ],
+    'Your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably assigned by the broker',
+  ],
+  [
+    [[call, -1, 0, 2, 0, true]],
+    'Your 1 short AAPL call 110 2030-01-18 is gone → Probably expired, or closed by your own order: the last day is over',
+  ],
+  [
+    [[{ ...call, lastTradeDateOrContractMonth: '20300215' }, -1, 0, 2, 0, true]],
+    'Your 1 short AAPL call 110 2030-02-15 is gone → Probably the work of your own order, whose outcome the broker does not tell',
+  ],
   [[[perpetual, -3, -1]], '2 of your 3 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],
   [[[share, 10, -5, 80, 90]], 'Your 10 AAPL are gone, and 5 short AAPL have come → No order from here has done that'],
@@ -105,12 +121,13 @@ test.for<[Row[], string]>([
     'Your 1000 AAPL are gone, and 100 AAPX have come → Probably split, merged or renamed',
   ],
 ])('%j', ([rows, words]) => {
-  const changes = rows.map(([contract, before, after, costBefore = 0, costAfter = 0]) => ({
+  const changes = rows.map(([contract, before, after, costBefore = 0, costAfter = 0, isByUntoldOrder]) => ({
     contract: Object.assign(new Contract(), contract),
     before: new Decimal(before),
     after: new Decimal(after),
     costBefore: new Decimal(costBefore),
     costAfter: new Decimal(costAfter),
+    ...(isByUntoldOrder && { isByUntoldOrder }),
   }));
   expect(positionChangeWords(changes, '20300119')).toBe(words);
 });

@@ -84,24 +84,30 @@ function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal
 const wasSplit = 'Probably split, merged or renamed';
 
 function reasonOf(change: PositionChange, changes: readonly PositionChange[], today: string): string | undefined {
-  const { contract, before, costBefore, costAfter } = change;
+  const { contract, before, costBefore, costAfter, isByUntoldOrder } = change;
   const date = contract.lastTradeDateOrContractMonth;
-  if (change.isByUntoldOrder) return 'Probably the work of your own order, whose outcome the broker does not tell';
   const ofSymbol = changes.filter((one) => one.contract.symbol === contract.symbol);
   const shares = ofSymbol.find(isShare);
   const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one));
   const hasNewOptions = ofSymbol.some((one) => isOption(one) && !hasShrunk(one));
   // Who has exercised an option, or was assigned, gets no other in its place.
   if (isOption(change) && hasNewOptions && shares && costAllTheSame([shares])) return wasSplit;
+  const movedShares = shares?.after.sub(shares.before) ?? zero;
+  const exercised = exercisedAmong(goneOptions, movedShares);
   if (shares && goneOptions.includes(change)) {
-    const movedShares = shares.after.sub(shares.before);
-    const exercised = exercisedAmong(goneOptions, movedShares);
     const words = before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
     if (exercised?.includes(change)) return words;
     if (!exercised && date <= today && sharesFor(change).mul(movedShares).gt(0)) return `${words}, or expired`;
   }
-  if (date === today && hasShrunk(change)) return 'Probably expired, or closed elsewhere: it was the last day';
-  if (date && date < today && hasShrunk(change)) return 'Probably expired, or settled in money: the last day is over';
+  if (date && date <= today && hasShrunk(change)) {
+    const isLastDay = date === today;
+    const otherwise = isByUntoldOrder ? 'closed by your own order' : isLastDay ? 'closed elsewhere' : 'settled in money';
+    return `Probably expired, or ${otherwise}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
+  }
+  // The shares that an exercise has moved are told with its options.
+  if (isByUntoldOrder && !(isShare(change) && exercised)) {
+    return 'Probably the work of your own order, whose outcome the broker does not tell';
+  }
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
   // Shares that are told with the options for which they came, or went.
   const isWithOptions = isShare(change) && goneOptions.length > 0;
