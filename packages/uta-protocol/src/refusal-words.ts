@@ -39,7 +39,7 @@ const reasons: Partial<Record<ToldOutcome, string>> = {
   turnedOver: 'So you have a position in the other direction now. Close it, unless you want it',
   stopPassed: 'It waits until the price is back, and guards nothing until then. You can close the position at the market',
   stopTooLarge:
-    'Once the price gets there, it does nothing, opens a new position, or ends your next one. Cancel it, and place one that fits what you hold, if any',
+    'It may come to nothing, open a new position, or end your next one. Cancel it, and place one that fits what you hold, if any',
 };
 const outcomesByGravity = Object.keys(titles) as ToldOutcome[];
 
