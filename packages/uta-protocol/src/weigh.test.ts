@@ -775,6 +775,24 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'About 500.00 USD',
   ],
   [
+    'the sum of shares that are sold, with that of a call that is written beside them',
+    [placing('SELL', 50, {}, instrument('IBM')), placing('SELL', 1, limit(2), call)],
+    { held: [{ ...holding(50), contract: instrument('IBM') }, holding(100)], prices: { 'a|C90': '2' } },
+    'About 5200.00 USD',
+  ],
+  [
+    'the sum of shares that are bought back, not of the call that is written beside them',
+    [placing('BUY', 50, {}, instrument('IBM')), placing('SELL', 1, limit(2), call)],
+    { held: [{ ...holding(50, 'short'), contract: instrument('IBM') }, holding(100)], prices: { 'a|C90': '2' } },
+    'About 5000.00 USD',
+  ],
+  [
+    'the sum of a purchase, not of a stop for something else',
+    [placing('BUY', 1), placing('SELL', 50, stop(90), instrument('IBM'))],
+    { held: [{ ...holding(50), contract: instrument('IBM') }] },
+    'About 100.00 USD',
+  ],
+  [
     'the sum of a call that ends with its shares',
     [placing('SELL', 100), placing('BUY', 1, limit(2), call)],
     { held: [holding(100), heldOption(1, call, 'short')] },
