@@ -206,6 +206,10 @@ test.each([
     'Once this one has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
     'Once it has filled, your stop is for more than you have left, and would open a new position. Cancel that stop in Brivora, under “Working orders”, and place it anew: then it opens none.',
   ],
+  [
+    'Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
+    'Once your limit order has filled, your stop is for more than you have left, and would open a new position. Cancel that stop in Brivora, under “Working orders”, and place it anew: then it opens none.',
+  ],
 ])('a chat names no button that only the page has: %s', (text, words) => {
   expect(plainInChat(text)).toBe(words);
 });

@@ -199,6 +199,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1Once it has filled, your stop is for more than you have left, and would open a new position. Cancel that stop {working}, and place it anew: then it opens none.',
   ],
   [
+    /^(.*)Once the limit order has filled, a stop is for more than is left, and would open a new position\. Cancel it, and place it anew: then it opens none: .*$/s,
+    '$1Once your limit order has filled, your stop is for more than you have left, and would open a new position. Cancel that stop {working}, and place it anew: then it opens none.',
+  ],
+  [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them(?: where they were placed)?, or this one: .*$/s,
     '$1The exchange keeps the coins for one order alone, so a stop for them sells nothing while this one waits. Cancel one of them {working}.',
   ],
