@@ -383,6 +383,24 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^The price is 100 now, so a stop at 105 would sell at once/,
   ],
   [
+    'a stop that only reduces, moved while less is held than it is for',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
+    {
+      held: [{ ...holding(6), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 10, stop(90), { contract: perpetual, onlyReduces: true })],
+    },
+    /^About 546.00 USDT/,
+  ],
+  [
+    'a stop for the whole position, which names no quantity',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
+    {
+      held: [{ ...holding(6), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 6, { ...stop(90), totalQuantity: undefined }, { contract: perpetual, endsWithPosition: true })],
+    },
+    /^About 546.00 USDT/,
+  ],
+  [
     'the stop of a purchase that waits for a higher price',
     [{ action: 'modifyOrder', orderId: '2', changes: { auxPrice: '112' } }],
     {
