@@ -172,7 +172,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
           posSide: 'net',
           ...values,
           notionalUsd: text(pos.abs().mul(ctVal).mul(price)),
-          liqPx: '20',
+          liqPx: text(avgPx.mul(pos.gt(0) ? 0.2 : 1.8)),
           imr: '1',
           mmr: '1',
         };

@@ -1,8 +1,8 @@
 import { Decimal } from 'decimal.js';
-import type { Quote, Tpsl } from './broker.ts';
+import type { Position, Quote, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import { exitProblem, type OrderWithPrices } from './order-abilities.ts';
-import { decimalIfSet } from './holding.ts';
+import { decimalIfSet, endingSide } from './holding.ts';
 import { marketPricesOf, type QuotedPrices } from './market-price.ts';
 
 /** Without offers beside it, an older trade says nothing of the price now. */
@@ -40,6 +40,17 @@ export function priceProblem(trade: OrderWithExits, prices: readonly Decimal[]):
 export function isStopReached({ action, orderType, auxPrice }: OrderWithPrices, price: Decimal): boolean {
   const stop = orderType.startsWith('STP') ? decimalIfSet(auxPrice) : undefined;
   return stop !== undefined && (action === 'BUY' ? stop.lte(price) : stop.gte(price));
+}
+
+/** With borrowed money, the exchange closes a position by itself at some price. Gives that where it comes before the stop of the position. */
+export function liquidationBeforeStop(
+  { action, orderType, auxPrice }: OrderWithPrices,
+  position: Pick<Position, 'side' | 'risk'>,
+): Decimal | undefined {
+  const price = position.risk?.['liquidationPrice'];
+  const [stop, end] = [decimalIfSet(auxPrice), typeof price === 'string' ? decimalIfSet(price) : undefined];
+  if (!stop || !end?.gt(0) || !orderType.startsWith('STP') || action !== endingSide(position)) return undefined;
+  return (position.side === 'short' ? stop.gte(end) : stop.lte(end)) ? end : undefined;
 }
 
 function problemAt(price: Decimal, { order, tpsl = {} }: OrderWithExits): string | undefined {

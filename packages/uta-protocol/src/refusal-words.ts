@@ -23,6 +23,7 @@ const titles: Record<ToldOutcome, string> = {
   coverMissing: 'An option that waits to be written can cost more than planned',
   stopEnded: 'A stop has ended',
   stopReduced: 'A stop guards less than before',
+  stopTooLate: 'A stop comes too late',
   stopPassed: 'The price has passed a stop and its limit',
   stopTooLarge: 'An order is for more than is there for it',
   positionChanged: '', // its words are a sentence
@@ -37,6 +38,7 @@ const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it guarded is held without it',
   stopReduced: 'The rest is held without one',
   turnedOver: 'So you have a position in the other direction now. Close it, unless you want it',
+  stopTooLate: 'The exchange closes the position by itself before the price gets there. Move the stop closer to the price',
   stopPassed: 'It waits until the price is back, and guards nothing until then. You can close the position at the market',
   stopTooLarge:
     'It may come to nothing, open a new position, or end your next one. Cancel it, and place one that fits what you hold, if any',

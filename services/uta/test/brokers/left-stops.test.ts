@@ -40,6 +40,28 @@ test.for(sides)('the owner is told of the stop that a %s perpetual has left', as
   expect(okx.positions.size).toBe(1);
 });
 
+test.for([
+  ['long', 'BUY', 15, 150, 50],
+  ['short', 'SELL', 185, 50, 150],
+] as const)(
+  'the owner is told of a stop that comes after the liquidation of his %s position, until it does no more',
+  async ([, action, stop, profit, average]) => {
+    await using opened = await openAtOkx();
+    const { account, push, okx } = opened;
+    const exits = { stopLoss: { price: stop }, takeProfit: { price: profit } };
+    account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT:USDT', action, orderType: 'MKT', totalQuantity: '2', ...exits });
+    await push();
+    await passTime(opened);
+    expect(outcomesOf(account)).toEqual(['stopTooLate']);
+    const commits = account.git.commitCount;
+    await passTime(opened);
+    expect(account.git.commitCount).toBe(commits);
+    okx.positions.get('SOL-USDT-SWAP')!.avgPx = new Decimal(average); // moves the liquidation away, as more money for it does
+    await passTime(opened);
+    expect(outcomesOf(account)).toBeUndefined();
+  },
+);
+
 test.for(sides)('the owner is told of the stop that %s shares have left, also once he has moved it', async ([, action, ending, price]) => {
   await using opened = await openAtAlpaca({ cash: '100000' });
   const { account, push, alpaca } = opened;

@@ -93,7 +93,10 @@ export class OrderUpdateFinder {
     });
   }
 
-  /** Orders that do nothing for their position: for more than is there for them, or a stop whose limit the price has gone past. Each is told once of each. */
+  /**
+   * Orders that do nothing for their position: for more than is there for them, or a stop that the exchange forestalls, or whose limit the price has gone
+   * past. Each is told once of each.
+   */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { git } = this.#options;
     const working = openOrders.filter(isWorking);
@@ -105,15 +108,18 @@ export class OrderUpdateFinder {
       const name = `use of ${orderId}`;
       const order = git.orders.find(orderId);
       const problem = order && idle.get(orderId);
-      if (order?.result && (!problem || git.idleOrders.get(orderId) !== problem)) this.#outdatedNews.add(order.result);
+      const problemInLedger = git.idleOrders.get(orderId);
+      if (order?.result && (!problem || problemInLedger !== problem)) this.#outdatedNews.add(order.result);
       const isTold = order?.result?.action === 'syncOrders' && !this.#outdatedNews.has(order.result);
-      if (!problem || isTold) {
+      // More money for a position mends a stop that came too late, and nothing else tells the ledger of that.
+      const isNews = problem ? !isTold : problemInLedger === 'stopTooLate';
+      if (!order || !isNews) {
         this.#absences.forget(name);
         return [];
       }
       this.hasStopsToWatch = true;
       // Each minute may cost more. Of an order that is too large, lists may tell otherwise for longer.
-      if (!this.#absences.noteMissing(name, problem === 'stopPassed' ? listLagMs : undefined)) return [];
+      if (!this.#absences.noteMissing(name, problem === 'stopTooLarge' ? undefined : listLagMs)) return [];
       const changes = changedAmountsOf(open, order.terms);
       return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', ...changes }];
     });

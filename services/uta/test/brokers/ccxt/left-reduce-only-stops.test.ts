@@ -85,7 +85,7 @@ test.for(['true', 'false'])(
     account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
     await push();
     const getPositions = broker.getPositions.bind(broker);
-    broker.getPositions = async () => (await getPositions()).flatMap((long) => [{ ...long, side: 'short' }, long]);
+    broker.getPositions = async () => (await getPositions()).flatMap((long) => [{ ...long, side: 'short', risk: {} }, long]);
     okx.algos.push(stopElsewhere('9001', 'sell', '80', reduceOnly), stopElsewhere('9002', 'buy', '120', reduceOnly));
     for (let minute = 0; minute < 15; minute += 1) {
       await pause(60_000, clock);
