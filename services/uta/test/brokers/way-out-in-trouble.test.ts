@@ -571,9 +571,13 @@ test('who is killed while Alpaca is away with his sale has his stop back after t
   const { alpaca, clock, open } = await openWithFiles();
   const { account, cut } = await open(home.root);
   const [position = expect.unreachable()] = await buyWithStops({ account, nerithIds: ['alpaca|AAPL'] });
-  account.broker.closePosition = () => new Promise(() => {});
+  const asked = Promise.withResolvers<void>();
+  account.broker.closePosition = () => {
+    asked.resolve();
+    return new Promise(() => {});
+  };
   void closeAtOnce(account, 'Out', position, Infinity);
-  await pause(5000, clock);
+  await asked.promise;
   cut();
   await cp(home.root, copy.root, { recursive: true });
   void account.close();
