@@ -18,6 +18,8 @@ export class Contract {
   tradingClass = '';
   description = '';
   conId = 0;
+  /** Of a combination, such as a roll or a spread: the `conId` of each instrument that it trades. */
+  declare legConIds?: number[];
 }
 
 /** For filling in fields of a contract that another part has given out and still uses. */

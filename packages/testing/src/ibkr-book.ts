@@ -28,6 +28,8 @@ interface Instrument {
   /** Of a bond. */
   issuer?: string;
   under?: number;
+  /** Of a combination. */
+  legs?: number[];
 }
 
 const option = {
@@ -90,6 +92,17 @@ export const listedInstruments: Instrument[] = [
     strike: 180,
     right: 'P',
     expiry: '20300118',
+  },
+  // From memory: all combinations have this number. The gateway describes and prices none.
+  {
+    conId: 28812380,
+    symbol: 'AAPL',
+    localSymbol: '28812380',
+    secType: 'BAG',
+    price: '1',
+    tick: '0.01',
+    exchange: 'SMART',
+    legs: [900001, 900002],
   },
   { conId: 900020, symbol: 'IBM', secType: 'BOND', price: '98', tick: '0.001', exchange: 'SMART', issuer: 'e1400789' },
 ];

@@ -38,15 +38,17 @@ export function contractOf(libraryContract: LibraryContract): Contract {
     tradingClass = '',
     description = '',
     issuerId,
+    comboLegs,
   } = libraryContract;
   const isOption = optionSecTypes.has(secType);
+  const ownSymbol = secType === SecType.BAG ? '' : libraryContract.localSymbol; // a number that all combinations share
   return Object.assign(new Contract(), {
     conId,
     symbol,
     secType,
     currency,
     exchange: libraryContract.exchange || smartExchange,
-    localSymbol: libraryContract.localSymbol || (issuerId ? issuerPrefix + issuerId : symbol),
+    localSymbol: ownSymbol || (issuerId ? issuerPrefix + issuerId : symbol),
     // Some gateways add the time of the day.
     lastTradeDateOrContractMonth: /^\d*/.exec(libraryContract.lastTradeDateOrContractMonth ?? '')?.[0] ?? '',
     ...(isOption && { strike: libraryContract.strike ?? 0, right: libraryContract.right ?? '' }),
@@ -54,6 +56,7 @@ export function contractOf(libraryContract: LibraryContract): Contract {
     primaryExchange: primaryExch,
     tradingClass,
     description,
+    ...(comboLegs && { legConIds: comboLegs.flatMap(({ conId: leg }) => leg ?? []) }),
   });
 }
 

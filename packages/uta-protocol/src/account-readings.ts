@@ -5,6 +5,7 @@ import type { AccountInfo, OpenOrder, Quote } from './broker.ts';
 import { needsRate, type DollarRates } from './currency-worth.ts';
 import {
   decimalIfSet,
+  isCombination,
   positionOf,
   unfilledQuantity,
   unfilledSumOfGroups,
@@ -88,7 +89,9 @@ export const contractOf = (operation: JsonOperation, context: OrderReadings) =>
 export function instrumentsToPrice(operations: readonly JsonOperation[], context: OrderReadings): BrokerOrder['contract'][] {
   const traded = operations.flatMap((operation) => (operation.action === 'cancelOrder' ? [] : (contractOf(operation, context) ?? [])));
   const symbols = new Set(traded.map(({ symbol }) => symbol));
-  const waiting = (valueOf(context.openOrders) ?? []).map(({ contract }) => contract).filter(({ symbol }) => symbols.has(symbol));
+  const waiting = (valueOf(context.openOrders) ?? [])
+    .map(({ contract }) => contract)
+    .filter((one) => symbols.has(one.symbol) && !isCombination(one));
   return [...new Map([...traded, ...waiting].flatMap((contract) => (contract.nerithId ? [[contract.nerithId, contract]] : []))).values()];
 }
 
