@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
-import { isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { isCombination, isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
@@ -192,7 +192,9 @@ export class PositionChanges {
       if (counted.eq(held)) return [];
       const position = positions.find(({ contract }) => contract.nerithId === nerithId);
       const change = this.#changeOf(nerithId, { counted, held, position });
-      return change && !isInWallet(change.contract) && !unheardSymbols.has(change.contract.symbol) ? [change] : [];
+      // Ledgers from before count what a combination has filled.
+      const isNeverListed = change && (isInWallet(change.contract) || isCombination(change.contract));
+      return change && !isNeverListed && !unheardSymbols.has(change.contract.symbol) ? [change] : [];
     });
   }
 
