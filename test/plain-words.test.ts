@@ -203,10 +203,6 @@ test.each([
     'Another order to sell still waits at the broker, for more than is left. Change its quantity to 2.5 in Brivora, under “Working orders”.',
   ],
   [
-    'Once this one has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
-    'Once it has filled, your stop is for more than you have left, and would open a new position. Cancel that stop in Brivora, under “Working orders”, and place it anew: then it opens none.',
-  ],
-  [
     'Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
     'Once your limit order has filled, your stop is for more than you have left, and would open a new position. Cancel that stop in Brivora, under “Working orders”, and place it anew: then it opens none.',
   ],

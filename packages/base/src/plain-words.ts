@@ -195,11 +195,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1You hold $3 $2 after the fee, and the stop is for $4, so it may sell nothing. Cancel it {working}, and place one for what you hold.',
   ],
   [
-    /^(.*)Once this one has filled, a stop is for more than is left, and would open a new position\. Cancel it, and place it anew: then it opens none: .*$/s,
-    '$1Once it has filled, your stop is for more than you have left, and would open a new position. Cancel that stop {working}, and place it anew: then it opens none.',
-  ],
-  [
-    /^(.*)Once the limit order has filled, a stop is for more than is left, and would open a new position\. Cancel it, and place it anew: then it opens none: .*$/s,
+    /^(.*)Once (?:this one|the limit order) has filled, a stop is for more than is left, and would open a new position\. Cancel it, and place it anew: then it opens none: .*$/s,
     '$1Once your limit order has filled, your stop is for more than you have left, and would open a new position. Cancel that stop {working}, and place it anew: then it opens none.',
   ],
   [

@@ -61,13 +61,14 @@ export async function outlivingWarning(
   if (size.add(filled).lte(0)) return undefined; // there was none to end
   const left = outliving(Decimal.max(0, size.sub(toCome)));
   if (left.length === 0) return undefined;
-  // The profit of a perpetual may wait beside its stop, if that was placed alone while there was a position: then it only reduces that.
-  const isProfit = contract.secType === 'CRYPTO_PERP' && !hasEnded && !waitsForTrigger(sent.order.orderType);
-  if (isProfit && left.every(({ keepsNothing }) => keepsNothing)) return openingText('this one', left);
   const position = { side: action === 'SELL' ? 'long' : 'short', quantity: size.add(filled) } as const;
-  const isBesideProfit = left.every(({ onlyReduces }) => onlyReduces);
-  const opening = isBesideProfit ? stopsOpeningAfterProfits(others, { contract, quantity: filled }, position) : [];
-  if (opening.length > 0) return openingText('the limit order', opening);
+  // What takes the profit of a perpetual only reduces it.
+  const isProfit = contract.secType === 'CRYPTO_PERP' && !hasEnded && !waitsForTrigger(sent.order.orderType);
+  const beside = isProfit ? [...others, { ...sent, onlyReduces: true } as const] : others;
+  const opening = stopsOpeningAfterProfits(beside, { contract, quantity: filled }, position);
+  if (opening.length > 0) {
+    return `Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: ${idsOf(opening)}`;
+  }
   const place = left.some(({ notCancellableHere }) => notCancellableHere) ? ' where they were placed' : '';
   const names = left.map(({ orderId, order }) => (mayBe(action, order) ? orderId : `${orderId} (by its exits)`)).join(', ');
   const consequence =
@@ -85,9 +86,6 @@ export async function outlivingWarning(
     canStay && !(await Promise.all(fitting.map(problemOf))).some(Boolean) ? `Change their quantity to ${quantity}` : `Cancel them${place}`;
   return `Other orders to ${action.toLowerCase()} still wait, for more than this one leaves. ${advice}, ${consequence}: ${names}`;
 }
-
-const openingText = (profit: string, stops: readonly OpenOrder[]): string =>
-  `Once ${profit} has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: ${idsOf(stops)}`;
 
 /** Where the exchange has taken its fee in the coin, and has placed the exits for all that was bought. */
 async function oversizedStopWarning(broker: IBroker, contract: Contract): Promise<string | undefined> {
