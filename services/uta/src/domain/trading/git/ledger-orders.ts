@@ -92,6 +92,8 @@ export class LedgerOrders {
   readonly #termsBefore = new WeakMap<Operation<WireOrder> | OperationResult, LedgerOrder>();
   /** For each operation whose answer was lost, what its order has told of it since. */
   readonly #lateAnswers = new WeakMap<OperationResult, OperationResult>();
+  /** For each commit, what it sells, and what was sold with the purchases that it cancels. */
+  readonly #soldIn = new WeakMap<GitCommit<WireOrder>, readonly Contract[]>();
   #resultCount = 0;
   /**
    * Where the order that is read went out. It has ended by `#resultCount`: what others have recorded between the two may have sold what it bought, or
@@ -215,17 +217,25 @@ export class LedgerOrders {
    * Whether the owner counts on an order for his written options: on sales at the market, and on purchases that have gone out with the sale of something
    * that covers the same options or is one of them, such as the other half of a roll; also on what has taken the place of such a purchase.
    */
-  isCountedOn({ commit, place, changedFrom }: OrderRecord, terms: LedgerOrder): boolean {
-    const { contract, order } = terms;
-    if (orderSide(order) === 'SELL') return isAtMarket(order);
-    const wasCountedOn = (before: OrderRecord | undefined) =>
-      before?.origin?.side === 'BUY' && before.place < place && this.isCountedOn(before, terms);
-    if (!commit) return wasCountedOn(changedFrom);
-    return commit.operations.some((one) => {
-      if (one.action === 'cancelOrder') return wasCountedOn(this.find(one.orderId));
-      const isSale = one.action === 'closePosition' || (one.action === 'placeOrder' && orderSide(one.order) === 'SELL');
-      return isSale && isOtherPart(one.contract, contract);
+  isCountedOn(record: OrderRecord, { contract, order }: LedgerOrder): boolean {
+    return orderSide(order) === 'SELL' ? isAtMarket(order) : this.#soldWith(record).some((one) => isOtherPart(one, contract));
+  }
+
+  /** What was sold with a purchase, or with those whose place it has taken. */
+  #soldWith(purchase: OrderRecord): readonly Contract[] {
+    let first = purchase;
+    while (!first.commit && first.changedFrom) first = first.changedFrom;
+    return (first.commit && this.#soldIn.get(first.commit)) ?? [];
+  }
+
+  /** Kept for each commit: to go back through all purchases before would take ever longer where an agent moves its bids every day. */
+  #noteSales(commit: GitCommit<WireOrder>): void {
+    const sold = commit.operations.flatMap((one) => {
+      if (one.action === 'closePosition' || (one.action === 'placeOrder' && orderSide(one.order) === 'SELL')) return one.contract;
+      const cancelled = one.action === 'cancelOrder' ? this.find(one.orderId) : undefined;
+      return cancelled?.origin?.side === 'BUY' ? this.#soldWith(cancelled) : [];
     });
+    if (sold.length > 0) this.#soldIn.set(commit, [...new Map(sold.map((one) => [one.nerithId, one])).values()]);
   }
 
   /** Whether an exchange has made this order as an exit of one from here. Where its answers name none, the price tells. */
@@ -307,6 +317,7 @@ export class LedgerOrders {
   addCommit(commit: GitCommit<WireOrder>): void {
     const { operations, results, resultsMeanwhile } = commit;
     this.fills.notePositions(commit);
+    this.#noteSales(commit);
     const placeAtStart = resultsMeanwhile && this.#resultCount - resultsMeanwhile;
     const isWhole = tellsAccount(commit);
     const placeBefore = this.#placeAtEnd;

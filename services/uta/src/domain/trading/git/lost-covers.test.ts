@@ -87,3 +87,17 @@ test('years of trading beside hundreds of covered calls and rolls that wait are 
   change(0, '-100');
   expect(uncovered().map(({ contracts: [contract] }) => contract?.symbol)).toEqual(['S0']);
 });
+
+test('two bids that take the place of those before them, every day for years, are read within seconds', () => {
+  const share = position(sharesOf('S'), 100);
+  const { add } = openLedger([share]);
+  const began = performance.now();
+  let day = 0;
+  for (; day < 2000 && performance.now() - began < 6000; day += 1) {
+    const cancelled = ['one', 'other'].map((name) => ({ status: 'cancelled' as const, orderId: `${name} ${day - 1}` }));
+    const placed = ['one', 'other'].map((name) => ({ status: 'submitted' as const, orderId: `${name} ${day}` }));
+    const cancellations = cancelled.map(({ orderId }) => ({ action: 'cancelOrder' as const, orderId }));
+    add([...cancellations, place('BUY', share), place('BUY', share)], [...cancelled, ...placed]);
+  }
+  expect(day).toBe(2000);
+});
