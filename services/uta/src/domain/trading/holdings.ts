@@ -2,7 +2,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import { addNewest } from '@corvask/base/forget-oldest.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, OpenOrder, OrderLeg, Position } from '@corvask/uta-protocol/broker.ts';
-import { tradedKey, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
+import { isCombination, tradedKey, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import type { GitState } from '@corvask/uta-protocol/ledger.ts';
 import { positionsAfterFill } from '@corvask/uta-protocol/situation.ts';
 import { soldForCoin } from '@corvask/uta-protocol/trade-legs.ts';
@@ -98,7 +98,7 @@ export class Holdings {
     const heard = { ...known, counted, place: (this.#place += 1), ...(known.sentAt !== undefined && { order }) };
     addNewest(this.#orders, orderId, heard, maxOrders);
     const change = counted.sub(known.counted);
-    if (change.isZero() || !order.order.action) return;
+    if (change.isZero() || !order.order.action || isCombination(contract)) return;
     this.#change(contract, order.order.action === 'SELL' ? change.neg() : change, known.place);
     const coin = soldForCoin(jsonFormOf(order));
     if (coin) this.#change(coin, change.mul(avgFillPrice), known.place);

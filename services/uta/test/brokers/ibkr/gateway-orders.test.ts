@@ -78,6 +78,7 @@ test('a roll that waits as one order in the broker’s app is shown, told beside
   const told = expect.stringContaining('Cancel it there first: Sell 2 AAPL combination ');
   expect([operations[0]?.warnings, failedReadings]).toEqual([[told], []]);
   account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
+  order.filled = new Decimal(1);
   expect((await push()).submitted).toMatchObject([{ status: 'filled' }, { status: 'filled' }]);
 
   await account.orderSync.observeExternalOrders();
