@@ -154,7 +154,7 @@ test('of two stops the larger leaves its place to the other once a half is sold'
 });
 
 test('a stop is made smaller beside a purchase that has filled a part, whose own stop is for that, too', () => {
-  const reduced = exitsToReduce([begun('1'), stop(6)], { contract, quantity: '3' }, { side: 'long', quantity: '7' });
+  const reduced = exitsToReduce([begun('1'), stop(6)], { contract, quantity: '3' }, { side: 'long', quantity: '7' }, { entriesStay: true });
   expect(reduced).toMatchObject([{ order: stop(6), totalQuantity: '3' }]);
 });
 
@@ -168,7 +168,7 @@ test.for<[secType: string, size: string, quantity: string, sold: string, sizes: 
 ])('the stop of %s for %s of %s goes on for what an order can be for, once %s are sold', ([secType, size, quantity, sold, sizes, step]) => {
   const traded = { ...contract, secType };
   const guard = { contract: traded, order: { action: 'SELL', orderType: 'STP', totalQuantity: size } };
-  const reduced = exitsToReduce([guard], { contract: traded, quantity: sold }, { side: 'long', quantity }, step);
+  const reduced = exitsToReduce([guard], { contract: traded, quantity: sold }, { side: 'long', quantity }, { quantityStep: step });
   expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(sizes);
 });
 

@@ -550,17 +550,19 @@ export function stopsOpeningAfterProfits<O extends AnyOpenOrder>(orders: readonl
   return opening.every(waitsForPrice) ? opening : [];
 }
 
-/** Which of these go on for what the close of a part leaves, if they are made smaller, and the quantity for that: a stop, or both exits. */
+/**
+ * Which of these go on for what the close of a part leaves, if they are made smaller, and the quantity for that: a stop, or both exits. Before a close, an
+ * entry that has filled a part makes way for them; after one (`entriesStay`) they leave its own exits what that was.
+ */
 export function exitsToReduce<O extends AnyOpenOrder>(
   orders: readonly O[],
   close: Close,
   position: ClosedPosition,
-  quantityStep: Amount = '0',
+  { quantityStep = '0', entriesStay = false }: { quantityStep?: Amount | undefined; entriesStay?: boolean } = {},
 ): SizedOrder<O>[] {
   const end = endOf(close, position);
   const canShrink = (group: O[]) => group.every((one) => one.order.action === end.action && !one.notCancellableHere && !one.keepsQuantity);
-  const { group: exits = [], room = zero } =
-    groupsOutliving(orders, end, { entriesStay: true }).find(({ group }) => canShrink(group)) ?? {};
+  const { group: exits = [], room = zero } = groupsOutliving(orders, end, { entriesStay }).find(({ group }) => canShrink(group)) ?? {};
   // Fees leave parts of a coin for which no order can be, and the stop of whole shares is for whole ones. Where no step is known, others tell it.
   const step = close.contract.secType === 'STK' ? zero : decimalOrZero(quantityStep);
   const steps = ({ order }: O) => [order.totalQuantity, close.contract.secType === 'STK' ? '0' : close.quantity].map(decimalOrZero);

@@ -165,7 +165,7 @@ export class Weighing {
       words,
       position,
       ordersInTheWay: closed ? ordersInTheWayOfClose(orders ?? [], operation, closed, this.#ordersNow) : [],
-      exitsToReduce: closed ? exitsToReduce(orders ?? [], operation, closed, quantityStep) : [],
+      exitsToReduce: closed ? exitsToReduce(orders ?? [], operation, closed, { quantityStep }) : [],
       ordersMakingWay: makingWay,
       verdict,
       share: typeof share === 'string' ? undefined : share,

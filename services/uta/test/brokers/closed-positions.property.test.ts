@@ -361,8 +361,10 @@ test.for([
   ['Interactive Brokers', 'an agent sells', { orderType: 'STP', auxPrice: '75' }],
   ['Interactive Brokers', 'the owner sells', { orderType: 'STP', auxPrice: '75' }],
   ['perpetuals at OKX', 'the owner sells', { orderType: 'TRAIL', trailingPercent: '20' }],
+  ['perpetuals at Bybit', 'the owner sells', { orderType: 'STP', auxPrice: '75' }],
+  ['Alpaca', 'the owner sells', { orderType: 'STP', auxPrice: '75' }],
 ] as const)(
-  'at %s %s a part beside a purchase that has filled by half, whose own stop is for that: nobody is short once the price falls',
+  'at %s %s a part beside a purchase that has filled by half, whose own stop is for that: nothing is left, and nobody short, once the price falls',
   async ([name, who, stop]) => {
     await using venue = await venues[name]!();
     const { account, nerithId } = venue;

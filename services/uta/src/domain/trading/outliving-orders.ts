@@ -77,7 +77,8 @@ export async function outlivingWarning(
       : toCome.gt(0)
         ? 'or this one: the exchange keeps the coins for one of them alone, and a stop then sells nothing'
         : 'or they sell what you buy later';
-  const fitting = exitsToReduce(others, { contract, quantity: filled.add(toCome) }, position).filter(({ order }) => left.includes(order));
+  const close = { contract, quantity: filled.add(toCome) };
+  const fitting = exitsToReduce(others, close, position, { entriesStay: true }).filter(({ order }) => left.includes(order));
   const [quantity, ...otherQuantities] = new Set(fitting.map(({ totalQuantity }) => totalQuantity));
   const problemOf = async ({ order: { orderId } }: (typeof fitting)[number]) =>
     broker.requestProblem?.({ action: 'modifyOrder', orderId, changes: { totalQuantity: new Decimal(quantity ?? 0) } });
