@@ -514,7 +514,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the same where no order of its kind can be changed',
     [{ ...closing(), contract: perpetual, quantity: '2' }],
     { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, keepsQuantity: true }] },
-    /^Another order would be for more than is left, or the broker may refuse the close. Cancel it first: Sell 5 SOL/,
+    /^Another order would be for more than is left for it, or the broker may refuse the close. Cancel it first: Sell 5 SOL/,
   ],
   [
     'the same where that is made smaller next',

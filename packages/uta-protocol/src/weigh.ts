@@ -34,7 +34,6 @@ import {
   waitsForTrigger,
   type HeldPosition,
   type SizedOrder,
-  type WaitingOrder,
 } from './holding.ts';
 import { positionsAfterFill, resultingOrderOf, situationAfter, type ResultingOrder, type Situation } from './situation.ts';
 import type { JsonForm } from './json-form.ts';
@@ -92,8 +91,6 @@ export class Weighing {
   readonly #quotes: ReadonlyMap<string, JsonForm<Quote>>;
   readonly #measures: Measures | undefined;
   readonly #weighed: WeighedOperation[] = [];
-  /** Before any of the operations. */
-  readonly #ordersNow: readonly WaitingOrder[];
 
   // What the operations so far leave to the next one.
   #situation: Situation;
@@ -121,7 +118,6 @@ export class Weighing {
     this.#measures = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? {}, prices };
     const orders = valueOf(readings.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState }));
     this.#situation = { positions, orders };
-    this.#ordersNow = orders ?? [];
     this.#course = new WorstCourse(this.#situation, this.#measures);
     this.#heldBefore = (readings.tradesBack ?? []).reduce(positionsAfterFill, [...(positions ?? [])]);
     this.#pauses = pausesIn(readings);
@@ -164,7 +160,7 @@ export class Weighing {
       resultingOrder,
       words,
       position,
-      ordersInTheWay: closed ? ordersInTheWayOfClose(orders ?? [], operation, closed, this.#ordersNow) : [],
+      ordersInTheWay: closed ? ordersInTheWayOfClose(orders ?? [], operation, closed) : [],
       exitsToReduce: closed ? exitsToReduce(orders ?? [], operation, closed, { quantityStep }) : [],
       ordersMakingWay: makingWay,
       verdict,
@@ -200,20 +196,17 @@ export class Weighing {
       ordersLeft: adding.filter((one) => !ordersInTheWay.includes(one)),
       fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
       exitsMadeTooLarge: this.#exitsMadeTooLarge(operation, after),
-      stopsOpeningLater: position ? this.#stopsOpeningLater(operation, position, ordersInTheWay) : [],
+      stopsOpeningLater: position ? this.#stopsOpeningLater(operation, position) : [],
     };
   }
 
-  /** The stops that open a position once a profit is taken: one that is placed now, or one that waits while a part is sold. */
-  #stopsOpeningLater(operation: JsonOperation, position: HeldPosition, ordersInTheWay: readonly BrokerOrder[]): BrokerOrder[] {
-    const { orders = [] } = this.#situation;
-    const staying = orders.filter((one) => !ordersInTheWay.includes(one) && !this.#isSizedNext(one));
-    if (operation.action === 'closePosition') return stopsOpeningAfterProfits(staying, operation, position);
-    const { contract } = position;
-    const isProfit = operation.action === 'placeOrder' && contract.secType === 'CRYPTO_PERP' && operation.order.orderType === 'LMT';
-    if (!isProfit || operation.order.action !== endingSide(position)) return [];
+  /** The stops that came with an entry, and that open a position once the profit is taken that is placed now. */
+  #stopsOpeningLater(operation: JsonOperation, position: HeldPosition): BrokerOrder[] {
+    const isProfit =
+      operation.action === 'placeOrder' && operation.order.orderType === 'LMT' && operation.order.action === endingSide(position);
+    if (!isProfit || operation.contract.secType !== 'CRYPTO_PERP') return [];
     const profit = { ...operation, orderId: '', onlyReduces: true } as const;
-    return stopsOpeningAfterProfits([...staying, profit], { contract, quantity: '0' }, position);
+    return stopsOpeningAfterProfits([...(this.#situation.orders ?? []), profit], { contract: position.contract, quantity: '0' }, position);
   }
 
   result(): Weighed {

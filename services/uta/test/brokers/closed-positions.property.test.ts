@@ -1,6 +1,5 @@
 // The owner sells all that he holds, or an agent closes it and does what the answer says, beside whatever waits. Then the price goes up and down
-// by half: nobody is short by an order that was left there, unless he has read that before, and what is bought anew was named, too. `CLOSE_RUNS=1000` tries
-// more histories.
+// by half: nobody is short by an order that was left there, and what is bought anew was named before. `CLOSE_RUNS=1000` tries more histories.
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import { isOpen } from '@corvask/testing/ibkr-book.ts';
@@ -269,9 +268,8 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
         sizes.push(venue.size());
         await venue.account.orderSync.sync();
       }
-      const isTold = isHalf && warnings.includes('Once your limit order has filled, your stop is for more than you have left');
       const turned = sizes.filter((size) => size * before < 0);
-      if (!isTold) expect({ sizes, turned }).toEqual({ sizes, turned: [] });
+      expect({ sizes, turned }).toEqual({ sizes, turned: [] });
       if (!isHalf && sizes.some((size) => size !== 0)) expect(warnings).toMatch(/open (?:the position anew|a new one)/);
     }),
     { numRuns: Number(process.env['CLOSE_RUNS'] ?? 15) },

@@ -94,7 +94,7 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
     // A stop and a profit that were placed apart come to more than is held before the sale, too: an agent makes each small enough, and is warned.
     const counted = isRead ? [unread] : unread.map((one) => [one]);
-    return findObstacle(trade, { position: positionOf(held, contract), suspects, unread: counted, all });
+    return findObstacle(trade, { position: positionOf(held, contract), suspects, unread: counted });
   };
   const asked = positionsAhead ?? broker.getPositions();
   const soon = await resultIfWithin(asked, maxPositionsMs, clock);
@@ -133,12 +133,10 @@ interface OrdersBeside {
   suspects: OpenOrder[];
   /** Those that count together. */
   unread: OpenOrder[][];
-  /** As they wait before anything goes out for the trade. */
-  all: OpenOrder[];
 }
 
 /** Why the trade can't go out, and the orders to blame. */
-function findObstacle(trade: Trade, { position, suspects, unread, all }: OrdersBeside): [reason: string, orders: OpenOrder[]] | undefined {
+function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside): [reason: string, orders: OpenOrder[]] | undefined {
   const { contract } = trade;
   const size = (trade.action === 'closePosition' && trade.quantity) || (position?.quantity ?? '0');
   const closing = { action: endingSide(position), totalQuantity: size };
@@ -165,7 +163,7 @@ function findObstacle(trade: Trade, { position, suspects, unread, all }: OrdersB
         position,
       ),
     ],
-    [unreadText, isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position, all)) : []],
+    [unreadText, isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position)) : []],
   ];
   return obstacles.find(([, inTheWay]) => inTheWay.length > 0);
 }
