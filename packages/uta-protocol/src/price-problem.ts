@@ -42,15 +42,20 @@ export function isStopReached({ action, orderType, auxPrice }: OrderWithPrices, 
   return stop !== undefined && (action === 'BUY' ? stop.lte(price) : stop.gte(price));
 }
 
-/** With borrowed money, the exchange closes a position by itself at some price. Gives that where it comes before the stop of the position. */
+/**
+ * With borrowed money, the exchange closes a position by itself at some price. Gives that where the price gets there before it gets to the stop of the
+ * position. Who also holds the opposite may be told a price on the side of his profit: it comes from both together.
+ */
 export function liquidationBeforeStop(
   { action, orderType, auxPrice }: OrderWithPrices,
-  position: Pick<Position, 'side' | 'risk'>,
+  position: Pick<Position, 'side' | 'marketPrice' | 'risk'>,
 ): Decimal | undefined {
-  const price = position.risk?.['liquidationPrice'];
-  const [stop, end] = [decimalIfSet(auxPrice), typeof price === 'string' ? decimalIfSet(price) : undefined];
-  if (!stop || !end?.gt(0) || !orderType.startsWith('STP') || action !== endingSide(position)) return undefined;
-  return (position.side === 'short' ? stop.gte(end) : stop.lte(end)) ? end : undefined;
+  const liquidationPrice = position.risk?.['liquidationPrice'];
+  const end = typeof liquidationPrice === 'string' ? decimalIfSet(liquidationPrice) : undefined;
+  const [stop, now] = [auxPrice, position.marketPrice].map(decimalIfSet);
+  if (!stop || !now || !end?.gt(0) || !orderType.startsWith('STP') || action !== endingSide(position)) return undefined;
+  const isBetween = position.side === 'short' ? end.gt(now) && end.lte(stop) : end.lt(now) && end.gte(stop);
+  return isBetween ? end : undefined;
 }
 
 function problemAt(price: Decimal, { order, tpsl = {} }: OrderWithExits): string | undefined {

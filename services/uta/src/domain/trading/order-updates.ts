@@ -118,8 +118,8 @@ export class OrderUpdateFinder {
         return [];
       }
       this.hasStopsToWatch = true;
-      // Each minute may cost more. Of an order that is too large, lists may tell otherwise for longer.
-      if (!this.#absences.noteMissing(name, problem === 'stopTooLarge' ? undefined : listLagMs)) return [];
+      // Each minute may cost more once the price is past a stop. Else lists may lag for longer, and a price of liquidation may move to and fro.
+      if (!this.#absences.noteMissing(name, problem === 'stopPassed' ? listLagMs : undefined)) return [];
       const changes = changedAmountsOf(open, order.terms);
       return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', ...changes }];
     });
