@@ -8,7 +8,8 @@
 // 4. Both end or protect a position, the old one is cancelled, and the new one isn't taken: a stop that was cancelled for it is placed again as it
 //    was. Where that fails, too, the owner is told that his position has lost what protected it. A new one whose answer was lost isn't taken once the
 //    broker has said several times that it has none of its name. While it doesn't tell, such as in an outage, the stop stays away, and comes back with a
-//    commit of its own (`completes`) once it does, unless the price has passed it by then.
+//    commit of its own (`completes`) once it does, unless the price has passed it by then. If that one never arrives either, others follow, with longer
+//    and longer pauses.
 // 5. A stop is cancelled for a purchase beside which it may not wait (`makesWay`): 1 and 3 hold for the purchase, and the stop comes back in any
 //    case, for all that is held then. So it does after the sale of a part, for what is left, where its broker doesn't make it smaller.
 //

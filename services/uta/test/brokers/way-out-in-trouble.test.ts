@@ -259,6 +259,24 @@ test.for([
   expect(await countsAt(venue)).toEqual([positions.length, positions.length]);
 });
 
+test.for(['Alpaca', 'OKX'] as const)(
+  'a stop is back, too, after five minutes in which %s takes no orders and answers all else',
+  async (name) => {
+    const venue: Venue = await venues[name]();
+    await using _ = venue;
+    const { account, clock } = venue;
+    const positions = await buyWithStops(venue);
+    venue.fail(503, new RegExp(`^${venue.sale}`)); // and at OKX what begins so, which places stops
+    clock.after(300_000, venue.heal);
+    await sell(venue, positions[0]!);
+    await followOrders(venue, 600);
+    expect(await countsAt(venue)).toEqual([positions.length, positions.length]);
+    const operations = expect.arrayContaining([expect.stringMatching(/waits again/)]);
+    expect(account.git.status().refused?.at(-1)).toMatchObject({ operations });
+    expect(account.git.exportState().commits.filter(({ completes }) => completes).length).toBeLessThan(7);
+  },
+);
+
 const tenShares = { nerithId: 'alpaca|AAPL', totalQuantity: '10', tif: 'GTC' } as const;
 const stopOfTen = { ...tenShares, action: 'SELL', orderType: 'STP', auxPrice: '80' } as const;
 type AtAlpaca = Awaited<ReturnType<(typeof venues)['Alpaca']>>;

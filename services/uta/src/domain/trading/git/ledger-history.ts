@@ -56,6 +56,8 @@ export class LedgerHistory {
     if (order?.turnedUpIn === commit) return 'turnedUp';
     const newest = this.ledgerOrders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
+    // That a stop could not come back yet is told by the commit that has lost it.
+    if (commit.completes && this.ledgerOrders.hasNeverArrived(result)) return undefined;
     return newest.status === 'unknown' ? 'unknown' : 'refused';
   }
 

@@ -273,6 +273,11 @@ export class LedgerOrders {
     this.#correct(result, failedResult(result.action, withWarningOf(result.error, neverArrivedText)));
   }
 
+  /** Whether the answer to an operation was lost, and the broker has told since that it never had it. */
+  hasNeverArrived(result: OperationResult): boolean {
+    return result.status === 'unknown' && this.answerTo(result).status === 'rejected';
+  }
+
   /** Exits are back that an earlier commit had cancelled: whoever reads of that one shall know. */
   noteExitsBack({ operations, results }: GitCommit<WireOrder>, earlier: GitCommit<WireOrder>): void {
     const back = operations.find((_, index) => results[index] && isAccepted(results[index]));

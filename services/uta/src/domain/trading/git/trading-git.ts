@@ -117,6 +117,8 @@ const commitSummary = ({ hash, message, timestamp }: GitCommit<WireOrder>) => ({
 
 /** For so long after a stop was cancelled for what came to nothing, it comes back by itself. Later, prices are others. */
 const exitsReturnWithinMs = 24 * 60 * 60_000;
+/** So long at most is the pause between two tries. */
+const maxReturnPauseMs = 15 * 60_000;
 /** How long a broker that tells nothing of the account holds up a decision, and the answer to one that was carried out. */
 const maxStateBeforeMs = 3000;
 const maxStateAfterMs = 10_000;
@@ -158,7 +160,7 @@ export class TradingGit extends LedgerReader {
   #sending: SendingCommit | undefined;
   /** The broker has said that it takes no requests until then. */
   #waitsUntil: number | undefined;
-  /** Those for which nothing is to come back, as the broker has told since. */
+  /** Those for which nothing was to come back once the broker told the account again. */
   readonly #completed = new WeakSet<GitCommit<WireOrder>>();
   #closed = false;
   /** The file may belong to another ledger by now. */
@@ -353,7 +355,7 @@ export class TradingGit extends LedgerReader {
       // Nobody has to wait for a broker that is slow to tell this.
       const countThen = this.commitCount;
       const state = await resultIfWithin(this.#config.getGitState(), maxStateAfterMs, this.clock);
-      if (!state || this.#closed || this.inflightWrite || this.commitCount !== countThen) continue; // looked at anew with the next pass
+      if (!state || this.#closed || this.inflightWrite || this.commitCount !== countThen) break; // looked at anew with the next pass
       await this.#turns.runAsBusy(() => this.#complete(commit, exits, state));
     }
     return this.commitCount > countBefore;
@@ -362,9 +364,14 @@ export class TradingGit extends LedgerReader {
   /** Whether the broker could not be read when a commit had gone out, or has told only since what came of it. */
   #mayBeIncomplete(commit: GitCommit<WireOrder>): boolean {
     const { hash, results, repeatsState, timestamp } = commit;
-    if (!isDecision(commit) || Date.parse(timestamp) < this.clock.now() - exitsReturnWithinMs) return false;
-    if (!repeatsState && results.every((result) => this.orders.answerTo(result) === result)) return false;
-    return !this.#completed.has(commit) && !this.history.commits.some(({ completes }) => completes === hash);
+    const [now, sentAt] = [this.clock.now(), Date.parse(timestamp)];
+    if (!isDecision(commit) || sentAt < now - exitsReturnWithinMs || this.#completed.has(commit)) return false;
+    const lastTry = this.history.commits.findLast(({ completes }) => completes === hash);
+    if (!lastTry) return repeatsState === true || results.some((result) => this.orders.answerTo(result) !== result);
+    if (!lastTry.results.every((result) => this.orders.hasNeverArrived(result))) return false;
+    // A broker may take no orders for a while and answer all else. The next try comes once the exits have been missing for twice as long.
+    const triedAt = Date.parse(lastTry.timestamp);
+    return now - triedAt > Math.min(triedAt - sentAt, maxReturnPauseMs);
   }
 
   /** The steps of a commit in which exits were lost that their owner still misses, as far as the ledger knows. */
@@ -394,15 +401,9 @@ export class TradingGit extends LedgerReader {
       return;
     }
     const message = '[returned] As it was before an order that was not carried out';
-    const returned = exits.map(([, operation]) => operation);
-    const bringsBack = exits.map(([step]) => step);
-    await this.#send({
-      hash: this.#generateCommitHash(message, returned),
-      message,
-      operations: returned,
-      completes: commit.hash,
-      bringsBack,
-    });
+    const operations = exits.map(([, operation]) => operation);
+    const hash = this.#generateCommitHash(message, operations);
+    await this.#send({ hash, message, operations, completes: commit.hash, bringsBack: exits.map(([step]) => step) });
   }
 
   /** Records what became of orders at the broker. */
