@@ -196,7 +196,7 @@ test.each([
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Cancel them, or they open a new position: Sell 5 AAPL (7)',
-    'Another order to sell still waits at the broker, for more than you have left. Cancel it in Brivora, under “Working orders”.',
+    'Another order to sell still waits at the broker, for more than this one leaves. Cancel it in Brivora, under “Working orders”.',
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2.5, or they open a new position: Sell 5 AAPL (7)',

@@ -203,12 +203,8 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1The exchange keeps the coins for one order alone, so a stop for them sells nothing while this one waits. Cancel one of them {working}.',
   ],
   [
-    /^(.*)Other orders to buy still wait, for more than this one leaves\. Cancel them, or they (?:open a new|end the next) position: .*$/s,
-    '$1Another order to buy still waits at the broker, for more than you need. Cancel it {working}.',
-  ],
-  [
-    /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them, or they (?:(?:open a new|end the next) position|sell what you buy later): .*$/s,
-    '$1Another order to sell still waits at the broker, for more than you have left. Cancel it {working}.',
+    /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Cancel them, or they (?:(?:open a new|end the next) position|sell what you buy later): .*$/s,
+    '$1Another order to $2 still waits at the broker, for more than this one leaves. Cancel it {working}.',
   ],
   [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*$/s,
@@ -216,7 +212,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they .*$/s,
-    '$1Another order still waits at the broker, for more than you have left. It was placed in the broker’s app or by another program: cancel it there.',
+    '$1Another order still waits at the broker, for more than this one leaves. It was placed in the broker’s app or by another program: cancel it there.',
   ],
   [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],
   [

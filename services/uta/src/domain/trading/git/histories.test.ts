@@ -334,6 +334,7 @@ test('a sale by a stop is told from one that was pressed', () => {
 
 test.for([
   ['between the order and its news', Date.UTC(2030, 0, 1, 0, 0, 30), '2030-01-01T00:00:30.000Z'],
+  ['in the minute of the order, by its clock', Date.UTC(2029, 11, 31, 23, 59, 30), '2030-01-01T00:00:00.000Z'],
   ['before the order', Date.UTC(2029, 11, 31), undefined],
   ['after its news', Date.UTC(2030, 0, 2), undefined],
   ['at no time', NaN, undefined],

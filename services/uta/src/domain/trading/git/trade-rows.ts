@@ -75,10 +75,11 @@ function unpricedRow(order: OrderRecord): TradeHistoryEntry[] {
   ];
 }
 
-/** What a broker tells as the time of a fill counts if it lies between the order and the news of it. */
+/** What a broker tells as the time of a fill counts if it lies between the order and the news of it. Some tell the minute, and clocks differ. */
 function fillTime({ timestamp: sentAt, result }: OrderRecord, toldAt: string): Pick<TradeHistoryEntry, 'filledAt'> {
   const { filledAt = 0 } = result ?? {};
-  return filledAt > Date.parse(sentAt) && filledAt < Date.parse(toldAt) ? { filledAt: new Date(filledAt).toISOString() } : {};
+  const time = Math.max(filledAt, Date.parse(sentAt));
+  return time - filledAt < 60_000 && time < Date.parse(toldAt) ? { filledAt: new Date(time).toISOString() } : {};
 }
 
 /** Of a stop and a profit that an exchange keeps as one order, the price tells which has filled. */
