@@ -125,12 +125,16 @@ function lateStopWarning({ order }: ResultingOrder, position: HeldPosition | nul
   return end && `The exchange closes this position by itself at ${averagePrice(end.toFixed(), formats)} already: this stop comes too late.`;
 }
 
-/** An order that waits for its stop price is carried out there at best, wherever the price is now. */
+/**
+ * An order that waits for its stop price is carried out there at best, wherever the price is now. Of a cheap option the offers are a multiple of each other,
+ * and what is asked for it is the price.
+ */
 function farLimitWarning(
   { side, market, limit, waitsForPrice, resultingOrder }: WarnedOperation,
   { share }: NumberFormats,
 ): string | undefined {
-  const start = waitsForPrice ? decimalIfSet(resultingOrder?.order.auxPrice) : market?.now;
+  const price = side && resultingOrder?.contract.right ? market?.[side] : market?.now;
+  const start = waitsForPrice ? decimalIfSet(resultingOrder?.order.auxPrice) : price;
   if (!start?.gt(0) || limit === undefined) return undefined;
   const worse = side === 'BUY' ? limit.div(start).sub(1) : new Decimal(1).sub(limit.div(start));
   return worse.gt(farLimitShare)

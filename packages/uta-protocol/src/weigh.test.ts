@@ -695,6 +695,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a limit at what is asked for a cheap one',
+    [placing('BUY', 2, limit(0.1), call)],
+    { last: '0.05', offers: { bid: '0.05', ask: '0.1' } },
+    /worse than the price now/,
+    'missing',
+  ],
+  [
     'a stop with a limit far below the price',
     [placing('SELL', 10, { orderType: 'STP LMT', auxPrice: '85', lmtPrice: '84' })],
     { held: [holding(10)] },
