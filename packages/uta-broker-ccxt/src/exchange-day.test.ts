@@ -223,15 +223,21 @@ test.for(['SOL/USDT', 'SOL/USDT:USDT'])('a stop for %s is found at Bybit, also b
   expect(await broker.getOpenOrders!()).toEqual([]);
 });
 
-test('a stop that Bybit’s app has set for a whole position names no quantity, and can be moved', async () => {
-  const { broker, book, contract } = await open({ exchange: 'bybit', answers: bybitAnswers(), key: 'SOL/USDT:USDT' });
-  const words = { stopOrderType: 'StopLoss', tpslMode: 'Full', reduceOnly: true, leavesQty: '0' };
-  book.place({ side: 'sell', quantity: '0', market: 'linear', triggerPrice: '80', words });
-  const [exit = expect.unreachable()] = (await broker.getOpenOrders!(contract)) ?? [];
-  expect(exit).toMatchObject({ order: { totalQuantity: UNSET_DECIMAL, auxPrice: new Decimal(80) }, endsWithPosition: true });
-  expect(await broker.modifyOrder(exit.orderId, { auxPrice: new Decimal(85) })).toMatchObject({ success: true });
-  expect(book.orders).toMatchObject([{ triggerPrice: '85', quantity: '0' }]);
-});
+test.for([
+  ['StopLoss', '80', '85'],
+  ['TakeProfit', '120', '115'],
+] as const)(
+  'a %s that Bybit’s app has set for a whole position names no quantity, and can be moved',
+  async ([stopOrderType, before, after]) => {
+    const { broker, book, contract } = await open({ exchange: 'bybit', answers: bybitAnswers(), key: 'SOL/USDT:USDT' });
+    const words = { stopOrderType, tpslMode: 'Full', reduceOnly: true, leavesQty: '0' };
+    book.place({ side: 'sell', quantity: '0', market: 'linear', triggerPrice: before, words });
+    const [exit = expect.unreachable()] = (await broker.getOpenOrders!(contract)) ?? [];
+    expect(exit).toMatchObject({ order: { totalQuantity: UNSET_DECIMAL, auxPrice: new Decimal(before) }, endsWithPosition: true });
+    expect(await broker.modifyOrder(exit.orderId, { auxPrice: new Decimal(after) })).toMatchObject({ success: true });
+    expect(book.orders).toMatchObject([{ triggerPrice: after, quantity: '0' }]);
+  },
+);
 
 test('a stop of an exchange’s app that moves along with the price, or will later, reads so', async () => {
   const { broker: atBybit, book } = await open({ exchange: 'bybit', answers: bybitAnswers() });

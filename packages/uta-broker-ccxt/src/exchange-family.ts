@@ -154,6 +154,8 @@ export interface ExchangeFamily {
   limitsPriceDigits?: true;
 }
 
+/** Of orders that wait for a price, these wait for a better one. */
+export const takesProfit = (orderType: string): boolean => ['MIT', 'LIT'].includes(orderType);
 export const nonEmptyText = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 /** An order in the words of the exchange. */
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;

@@ -327,15 +327,35 @@ test.for([
     'bybit',
     keys,
     '7!trigger@SOL/USDT:USDT',
+    {},
+    '81',
     'amend {"symbol":"SOLUSDT","orderId":"7","category":"linear","qty":"1","triggerPrice":"81","triggerBy":"LastPrice"}',
   ],
   [
     'hyperliquid',
     wallet,
     '7@SOL/USDC:USDC',
+    {},
+    '81',
     'exchange {"action":{"type":"batchModify","modifies":[{"oid":7,"order":{"a":0,"b":false,"p":"76.95","s":"1","r":true,"t":{"trigger":{"isMarket":true,"triggerPx":"81","tpsl":"sl"}},"c":"0xID"}}]}}',
   ],
-] as const)('a stop at %s gets another price, and stays what it is', async ([exchange, settings, orderId, expected]) => {
+  [
+    'hyperliquid',
+    wallet,
+    '7@SOL/USDC:USDC',
+    { orderType: 'Take Profit Market', triggerPx: '120', limitPx: '114' },
+    '121',
+    '"isMarket":true,"triggerPx":"121","tpsl":"tp"}',
+  ],
+  [
+    'hyperliquid',
+    wallet,
+    '7@SOL/USDC:USDC',
+    { orderType: 'Take Profit Limit', triggerPx: '120', limitPx: '114' },
+    '121',
+    '"p":"114","s":"1","r":true,"t":{"trigger":{"isMarket":false,"triggerPx":"121","tpsl":"tp"}',
+  ],
+] as const)('an exit at %s gets another price, and stays what it is', async ([exchange, settings, orderId, terms, price, expected]) => {
   const { broker, requests } = await open(exchange, settings, (request) => {
     if (exchange === 'bybit') {
       const answer = bybitAnswer(request) as { result: { list: object[] } };
@@ -344,9 +364,9 @@ test.for([
     }
     const answer = hyperliquidAnswer(request) as { order: { order: object } };
     if (!request.body.includes('orderStatus')) return answer;
-    return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...waitingTrigger } } };
+    return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...waitingTrigger, ...terms } } };
   });
-  await broker.modifyOrder(orderId, { auxPrice: new Decimal(81) }).catch(() => undefined); // what is read back never changes
+  await broker.modifyOrder(orderId, { auxPrice: new Decimal(price) }).catch(() => undefined); // what is read back never changes
   const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(requestText);
   expect(changes).toEqual([expect.stringContaining(expected)]);
   expect(await broker.getOrder(orderId)).toMatchObject({ onlyReduces: true });

@@ -328,12 +328,16 @@ const fieldNames: Record<string, string> = {
   totalQuantity: 'quantity',
   lmtPrice: 'limit price',
   auxPrice: 'stop price',
+  'MIT auxPrice': 'trigger price',
+  'LIT auxPrice': 'trigger price',
+  'TRAIL auxPrice': 'trailing distance',
+  'TRAIL LIMIT auxPrice': 'trailing distance',
   trailStopPrice: 'first stop price',
   trailingPercent: 'trailing percent',
 };
 
 export const fieldName = (field: string, { orderType }: { orderType?: string | undefined } = {}): string =>
-  field === 'auxPrice' && orderType?.startsWith('TRAIL') ? 'trailing distance' : (fieldNames[field] ?? field);
+  fieldNames[`${orderType} ${field}`] ?? fieldNames[field] ?? field;
 
 const kindNames: Record<string, string> = {
   MKT: 'market',
@@ -376,7 +380,7 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
 
   const terms: OperationWords['terms'] = [];
   const addTerm = (term: string, text: string | undefined | false) => text && terms.push({ name: term, text });
-  const priceFields = priceFieldsOf(orderType) ?? []; // they have a place in the words of its price
+  const priceFields = priceFieldsByType.get(orderType) ?? []; // they have a place in the words of its price
   for (const field of ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
     const value = order[field];
     if (value !== undefined && !priceFields.includes(field)) addTerm(fieldName(field), formats.price(String(value)));
@@ -444,10 +448,6 @@ function tieTerms(
   return terms;
 }
 
-/** Some exchanges keep a profit and a stop as one order, which the ledger calls so. */
-const pairType = 'exit';
-const priceFieldsOf = (orderType: string) => (orderType === pairType ? ['lmtPrice', 'auxPrice'] : priceFieldsByType.get(orderType));
-
 interface PriceWriting {
   money: (amount: { toString(): string }) => string;
   bound: (price: { toString(): string }) => string;
@@ -465,7 +465,7 @@ const moveWords = (action: string): [turn: string, from: string, profitTurn: str
 /** At which price, and when. */
 function priceWords({ order, movesAlong, trailsFrom }: WordedBrokerOrder, { money, bound, formats }: PriceWriting): string {
   const { action, orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent } = order;
-  const priceFields = priceFieldsOf(orderType);
+  const priceFields = priceFieldsByType.get(orderType);
   if (orderType === 'MOC') return 'at the close of the market';
   if (priceFields === undefined) return `as ${inOneLine(orderType || 'an order of unknown kind')}`;
   const limit = lmtPrice === undefined ? 'at an unknown limit' : bound(lmtPrice);
@@ -480,7 +480,6 @@ function priceWords({ order, movesAlong, trailsFrom }: WordedBrokerOrder, { mone
   }
   if (!priceFields.includes('auxPrice')) return then;
   const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
-  if (orderType === pairType) return `${then}, or once the price ${turn} to ${trigger}`;
   return `once the price ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}${movesAlong ? ', a stop that moves along' : ''}, then ${then}`;
 }
 

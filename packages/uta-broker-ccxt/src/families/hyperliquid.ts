@@ -1,6 +1,7 @@
 import {
   oneWallet,
   rawOrder,
+  takesProfit,
   rememberAnswer,
   type ExchangeFamily,
   type Params,
@@ -85,8 +86,11 @@ export const hyperliquid: ExchangeFamily = {
   clientIdOf: (id) => `0x${id}`,
   fetchByClientId: (exchange, id, symbol) => exchange.fetchOrder(undefined as never, symbol, { clientOrderId: id }),
   replacementParams: (id) => ({ clientOrderId: id }),
-  changeRequest: ({ onlyReduces }, type, triggerPrice) => ({
+  changeRequest: ({ order, onlyReduces }, type, triggerPrice) => ({
     type,
-    params: { ...(triggerPrice !== undefined && { stopLossPrice: triggerPrice }), ...(onlyReduces && { reduceOnly: true }) },
+    params: {
+      ...(triggerPrice !== undefined && { [takesProfit(order.orderType) ? 'takeProfitPrice' : 'stopLossPrice']: triggerPrice }),
+      ...(onlyReduces && { reduceOnly: true }),
+    },
   }),
 };

@@ -1,5 +1,12 @@
 import { pause } from '@corvask/base/clock.ts';
+import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
+import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
+import { bybitPerpetual } from '@corvask/uta-broker-ccxt/stand-ins/bybit-perpetual-fixture.ts';
+import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
+import { toWire } from '@corvask/uta-protocol/wire-order.ts';
+import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
+import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 import { openAtOkx } from './okx-account-fixture.ts';
 
 const limit = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } as const;
@@ -51,4 +58,37 @@ test('the exits that OKX makes once their order has filled are told with that or
     [{ order: { action: 'BUY' }, tpsl: { stopLoss } }],
     [{ order: { action: 'SELL', orderType: 'STP' } }],
   ]);
+});
+
+const takeProfit = { price: '120' };
+test.for([
+  ['okx', 'take profit', { takeProfit }, 'trigger price from 120 to 115', '115', { order: { orderType: 'MIT' } }],
+  ['bybit', 'take profit', { takeProfit }, 'trigger price from 120 to 115', '115', { order: { orderType: 'MIT' } }],
+  [
+    'okx',
+    'stop, which takes profit, too,',
+    { takeProfit, stopLoss: { price: '80' } },
+    'stop price from 80 to 85',
+    '85',
+    { order: { orderType: 'STP' }, tpsl: { takeProfit } },
+  ],
+] as const)('at %s the %s that came with an entry is moved', async ([exchange, , exits, words, auxPrice, terms]) => {
+  const { broker, clock } = exchange === 'okx' ? await openOkx() : await openExchange({ exchange, answer: bybitPerpetual().answer });
+  const account = new UnifiedTradingAccount(broker, { clock, log: { info() {}, warn() {} } });
+  await account.connection.connect();
+  const entry = { nerithId: `${broker.id}|SOL/USDT:USDT`, action: 'BUY', orderType: 'MKT', totalQuantity: '2' } as const;
+  account.stagePlaceOrder({ ...entry, ...exits });
+  await account.push(account.commit('entry').hash);
+  await pause(60_000, clock);
+  await account.orderSync.observeExternalOrders();
+  const [exit = expect.unreachable()] = await account.reader.getWaitingOrders();
+
+  const change = { orderId: exit.orderId, auxPrice };
+  await account.assertChangeFeasible({ modify: change });
+  const { operation } = account.stageModifyOrder(change);
+  expect(operationSentence(operation, { order: { ...exit, order: toWire(exit.order) } })).toContain(`Change the ${words}: Sell 2 SOL`);
+  await account.push(account.commit('nearer').hash);
+  const moved = { ...terms, order: { ...terms.order, auxPrice: new Decimal(auxPrice), totalQuantity: new Decimal(2) } };
+  expect([await account.reader.getWaitingOrders(), account.git.orders.find(exit.orderId)?.terms]).toMatchObject([[moved], moved]);
+  await account.close();
 });

@@ -16,7 +16,7 @@ type WaitingOrder = LedgerOrder & Pick<OpenOrder, 'orderId' | 'onlyReduces' | 'e
 
 /** Whether a price can jump past an order. Some exchanges tell of a stop with a limit as of a limit order once its price was reached. */
 export const isStopLimit = ({ order }: Pick<WaitingOrder, 'order'>, record: OrderRecord | undefined): boolean =>
-  /^(?:STP LMT|exit)$/.test(((order.orderType === 'LMT' && record?.terms?.order) || order).orderType);
+  ((order.orderType === 'LMT' && record?.terms?.order) || order).orderType === 'STP LMT';
 
 /** Whether the price of a position has gone past the limit of its stop, as over night or in a crash. */
 function isPassed(open: WaitingOrder, record: OrderRecord | undefined, positions: readonly Position[]): boolean {

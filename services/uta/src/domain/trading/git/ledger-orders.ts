@@ -690,21 +690,26 @@ function addExit(entry: OrderRecord, exit: OrderRecord): void {
   (entry.exits ??= []).push(exit);
 }
 
-/** An exit as it went out with its order, unless it isn't known which of two it is. Some venues keep both as one. */
+/**
+ * An exit as its broker lists it, unless it isn't known which of two it is. An exchange whose exits are one order has them wait for their price, and tells
+ * of both as of a stop that takes profit, too.
+ */
 function exitPlacedWith({ contract, order, tpsl }: LedgerOrder, { kind }: OrderLeg, exitCount: number): LedgerOrder | undefined {
   const profit = kind === 'stopLoss' ? undefined : tpsl?.takeProfit;
   const loss = kind === 'takeProfit' ? undefined : tpsl?.stopLoss;
   if ((!profit && !loss) || (profit && loss && exitCount > 1)) return undefined;
-  const limit = profit?.price ?? loss?.limitPrice;
+  const isLimit = !loss && kind !== 'exits';
+  const limit = isLimit ? profit?.price : loss?.limitPrice;
+  const trigger = isLimit ? undefined : (loss ?? profit)?.price;
   const exit = {
     action: oppositeOf(orderSide(order)),
-    orderType: profit && loss ? 'exit' : profit ? 'LMT' : limit ? 'STP LMT' : 'STP',
+    orderType: isLimit ? 'LMT' : !loss ? 'MIT' : limit ? 'STP LMT' : 'STP',
     tif: 'GTC',
     ...(order.totalQuantity && { totalQuantity: order.totalQuantity }),
     ...(limit && { lmtPrice: new Decimal(limit) }),
-    ...(loss && { auxPrice: new Decimal(loss.price) }),
+    ...(trigger && { auxPrice: new Decimal(trigger) }),
   };
-  return { contract, order: toWire(copyOrder(exit)) };
+  return { contract, order: toWire(copyOrder(exit)), ...(profit && loss && { tpsl: { takeProfit: profit } }) };
 }
 
 /** Whether two instruments may cover each other, or take each other's place: shares cover calls. */

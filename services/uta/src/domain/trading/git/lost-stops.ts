@@ -15,8 +15,8 @@ import { isAccepted } from './operation-result.ts';
 import { newestOf, statusOf, type OrderRecord } from './order-record.ts';
 import { renamedShares } from './renamed-shares.ts';
 
-/** An exit that is both, as some exchanges keep it, has the type "exit". One of an unknown type may have been a stop. */
-export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|exit|$)/.test(orderType);
+/** One of an unknown type may have been a stop. */
+export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|$)/.test(orderType);
 
 /** A broker may have forgotten how an order has ended. */
 const mayHaveFilled = (order: OrderRecord): boolean => ['filled', 'unknown'].includes(statusOf(order)) || Number(order.told?.filledQty) > 0;

@@ -84,8 +84,8 @@ function fillTime({ timestamp: sentAt, result }: OrderRecord, toldAt: string): P
 
 /** Of a stop and a profit that an exchange keeps as one order, the price tells which has filled. */
 function isByStop({ terms }: OrderRecord, price?: string): boolean {
-  const { orderType = '', auxPrice: stop, lmtPrice } = terms?.order ?? {};
-  const profit = orderType === 'exit' ? lmtPrice : terms && isExitPair(terms) ? terms.tpsl?.takeProfit?.price : undefined;
+  const { orderType = '', auxPrice: stop } = terms?.order ?? {};
+  const profit = terms && isExitPair(terms) ? terms.tpsl?.takeProfit?.price : undefined;
   if (!profit) return /^(?:STP|TRAIL)/.test(orderType);
   return Boolean(price && stop?.sub(price).abs().lt(new Decimal(profit).sub(price).abs()));
 }
