@@ -204,7 +204,7 @@ test.each([
   ],
   [
     'Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
-    'Once your limit order has filled, your stop is for more than you have left, and would open a new position. Cancel that stop in Brivora, under “Working orders”, and place it anew: then it opens none.',
+    'Once your position has ended, another order would open a new one. Cancel that order in Brivora, under “Working orders”. If you place it anew, it opens none.',
   ],
 ])('a chat names no button that only the page has: %s', (text, words) => {
   expect(plainInChat(text)).toBe(words);

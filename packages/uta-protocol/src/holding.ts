@@ -427,7 +427,7 @@ export function ordersToShrink<O extends AnyOpenOrder>(
   position: ClosedPosition | null | undefined,
 ): O[] {
   if (!position || order.action !== endingSide(position) || waitsForTrigger(order.orderType ?? '')) return [];
-  const others = profitsReducing(orders, { contract, action: order.action });
+  const others = ordersReducing(orders, { contract, action: order.action }).filter((one) => !waitsForPrice(one));
   return unfilledSumOfGroups([...others, { order }]).gt(decimalOrZero(position.quantity)) ? others : [];
 }
 
@@ -527,19 +527,16 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
   return [...new Set([...ordersRefusing(orders, end), ...ordersOutliving(orders, end), ...combinations])];
 }
 
-const profitsReducing = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
-  ordersReducing(orders, end).filter((one) => !waitsForPrice(one));
-
 /**
- * The stops that open a position once the profits beside them are taken, which only reduce what a close leaves. Those are stops that came with an entry,
- * for all of it: placed alone, a stop only reduces a position, too.
+ * The exits that open a position once the others have ended what a close leaves, which only reduce it. Such a stop or take profit came with an entry, for
+ * all of it: placed alone, it only reduces a position, too.
  */
-export function stopsOpeningAfterProfits<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: ClosedPosition): O[] {
+export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: ClosedPosition): O[] {
   const end = endOf(close, position);
-  const profits = profitsReducing(orders, end);
-  if (profits.length === 0 || end.rest.isZero()) return [];
-  const others = orders.filter((one) => !profits.includes(one));
-  const rest = Decimal.max(0, end.rest.sub(unfilledSumOfGroups(profits)));
+  const reducing = ordersReducing(orders, end);
+  if (reducing.length === 0 || end.rest.isZero()) return [];
+  const others = orders.filter((one) => !reducing.includes(one));
+  const rest = Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
   const opening = ordersOutliving(others, { ...end, rest }).filter((one) => !cannotOpenPosition(one));
   return opening.every(waitsForPrice) ? opening : [];
 }

@@ -23,8 +23,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   fromBefore: readonly BrokerOrder[];
   /** For more than this leaves to them. */
   exitsMadeTooLarge: readonly SizedOrder<BrokerOrder>[];
-  /** Once a limit order beside them has filled. */
-  stopsOpeningLater: readonly BrokerOrder[];
+  /** Once the order has ended the position, since they came with its entry. */
+  exitsOpeningLater: readonly BrokerOrder[];
   /** A limit refuses it only while the other side of the roll or spread waits. */
   passesOnceFilled: boolean;
   /** What the order that is to be replaced has filled since this was staged. */
@@ -56,7 +56,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     fromBefore,
     exitsToReduce,
     exitsMadeTooLarge,
-    stopsOpeningLater,
+    exitsOpeningLater,
     resultingOrder,
     filledMeanwhile,
     filledWithoutExits,
@@ -93,8 +93,8 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
-    stopsOpeningLater.length > 0 &&
-      `Once your limit order has filled, your stop is for more than you have left, and would open a new position: ${ordersSentence(stopsOpeningLater, formats)}. Cancel that stop, and place it anew: then it opens none.`,
+    exitsOpeningLater.length > 0 &&
+      `Once your position has ended, another order would open a new one: ${ordersSentence(exitsOpeningLater, formats)}. Cancel that order. If you place it anew, it opens none.`,
     ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
   ].filter((text) => typeof text === 'string');
 }

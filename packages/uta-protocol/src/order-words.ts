@@ -276,9 +276,10 @@ function warningTerms(
   const turn = turnTerm(one, context);
   const terms = turn ? [turn] : [];
   // The stop that keeps no coins is in nobody's way, unless it goes on beside a position that this order turns round. It may have too few coins
-  // itself, which is told of it.
+  // itself, which is told of it. That of a perpetual only ends what is there.
   const turns = mayOpenShort(contract) && unfilledQuantity(order).gt(decimalIfSet(position?.quantity) ?? Infinity);
-  const keepingOrders = turns || waitsForTrigger(order.orderType) ? openOrders : openOrders.filter(({ keepsNothing }) => !keepsNothing);
+  const mayFindTooFew = waitsForTrigger(order.orderType) && contract.secType !== 'CRYPTO_PERP';
+  const keepingOrders = turns || mayFindTooFew ? openOrders : openOrders.filter(({ keepsNothing }) => !keepsNothing);
   // Those that go out with this one have no id yet. Of a perpetual, they can only make it smaller.
   const promised = keepingOrders.filter(({ orderId }) => orderId || contract.secType !== 'CRYPTO_PERP');
   const inTheWay = addsQuantity ? exitsInTheWay(promised, { contract, order }, position) : [];

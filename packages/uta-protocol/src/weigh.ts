@@ -22,6 +22,7 @@ import {
   isWorking,
   endingSide,
   exitsFromBefore,
+  exitsOpeningAfterOthers,
   exitsToReduce,
   filledPartEndedByExits,
   holdingKey,
@@ -30,7 +31,6 @@ import {
   ordersMakingWay,
   oversizedExits,
   positionOf,
-  stopsOpeningAfterProfits,
   waitsForTrigger,
   type HeldPosition,
   type SizedOrder,
@@ -196,17 +196,16 @@ export class Weighing {
       ordersLeft: adding.filter((one) => !ordersInTheWay.includes(one)),
       fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
       exitsMadeTooLarge: this.#exitsMadeTooLarge(operation, after),
-      stopsOpeningLater: position ? this.#stopsOpeningLater(operation, position) : [],
+      exitsOpeningLater: position ? this.#exitsOpeningLater(operation, position) : [],
     };
   }
 
-  /** The stops that came with an entry, and that open a position once the profit is taken that is placed now. */
-  #stopsOpeningLater(operation: JsonOperation, position: HeldPosition): BrokerOrder[] {
-    const isProfit =
-      operation.action === 'placeOrder' && operation.order.orderType === 'LMT' && operation.order.action === endingSide(position);
-    if (!isProfit || operation.contract.secType !== 'CRYPTO_PERP') return [];
-    const profit = { ...operation, orderId: '', onlyReduces: true } as const;
-    return stopsOpeningAfterProfits([...(this.#situation.orders ?? []), profit], { contract: position.contract, quantity: '0' }, position);
+  /** The exits that came with an entry, and that open a position once the one that is placed now has ended theirs. */
+  #exitsOpeningLater(operation: JsonOperation, position: HeldPosition): BrokerOrder[] {
+    const isExit = operation.action === 'placeOrder' && !isAtMarket(operation.order) && operation.order.action === endingSide(position);
+    if (!isExit || operation.contract.secType !== 'CRYPTO_PERP') return [];
+    const exit = { ...operation, orderId: '', onlyReduces: true } as const;
+    return exitsOpeningAfterOthers([...(this.#situation.orders ?? []), exit], { contract: position.contract, quantity: '0' }, position);
   }
 
   result(): Weighed {
