@@ -13,6 +13,9 @@ interface ClientOrderReference {
   clientOrderId?: string;
 }
 
+/** What the words of a stop from an exchange's app need besides its order. */
+type TrailingTerms = Pick<OpenOrder, 'movesAlong' | 'trailsFrom'>;
+
 /** One staged or recorded action. `Operation<WireOrder>` is one that has left the ledger. */
 export type Operation<O extends WireOrder = Order> =
   | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl } & ClientOrderReference)
@@ -25,7 +28,7 @@ export type Operation<O extends WireOrder = Order> =
   | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal; makesWay?: true }
   | { action: 'syncOrders' }
   /** With an id that was sent, it is that order, whose answer was lost. */
-  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & ClientOrderReference)
+  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & TrailingTerms & ClientOrderReference)
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string };
 
 export type OperationAction = Operation['action'];

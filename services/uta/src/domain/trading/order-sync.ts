@@ -253,9 +253,8 @@ export class OrderSync {
       warn(message);
     };
     const unnamed = foreignOrders.map((open) => {
-      const { contract, order, orderId } = open;
       const bookedQty = reader.wallet.bookedQuantity(open, stateAfter.positions);
-      return { contract, order, orderId, bookedQty };
+      return { ...open, bookedQty };
     });
     const answered = own.map(({ open, sentAt, clientOrderId, legs }) => {
       const { contract, order, orderId } = open;

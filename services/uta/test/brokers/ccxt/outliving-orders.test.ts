@@ -204,6 +204,23 @@ test('the stop that the app of OKX sets for a whole position can be moved, stays
   expect((await push()).rejected).toMatchObject([{ error: expect.stringMatching(/^Too close\. So the stop .* waits again/) }]);
 });
 
+test('a stop that the app of OKX has set to trail from a price on reads so in the history, too', async () => {
+  await using opened = await openAtOkx();
+  const { push, okx } = opened;
+  const algo = { algoId: '77', algoClOrdId: '', instId: 'SOL-USDT-SWAP', side: 'sell', sz: '2', state: 'live', ordId: '' } as const;
+  const trail = { ordType: 'move_order_stop', priceWhenPlaced: new Decimal(100), fields: { callbackSpread: '5' } };
+  okx.algos.push(Object.assign({ ...algo, ...trail }, { activePx: '110' }));
+  await opened.account.orderSync.observeExternalOrders();
+  await opened.restart();
+  const [stop = expect.unreachable()] = await opened.account.reader.getWaitingOrders([perpetual], { isFresh: true });
+  opened.account.stageCancelOrder({ orderId: stop.orderId });
+  await push();
+  expect(opened.account.git.log().flatMap(({ operations }) => operations.map(({ change }) => change))).toEqual([
+    expect.stringMatching(/^Cancel: Sell 1 SOL.* from its highest after it has been at 110 USDT, .* → cancelled$/),
+    expect.stringMatching(/^Found at the broker: Sell 1 SOL.* from its highest after it has been at 110 USDT, /),
+  ]);
+});
+
 test('a position that a waiting order with exits would end is told', async () => {
   await using opened = await openAtOkx();
   const { account, push } = opened;
