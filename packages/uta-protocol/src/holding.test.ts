@@ -202,6 +202,7 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   ['the profit that is left once the stop has sold', 0, 'CRYPTO_PERP', [limit(110, { opensPosition: false })], [0]],
   ['both for what a bid is yet to buy', 0, 'CRYPTO_PERP', [bid, stopAt(90), limit(110)], []],
   ['both once the bid is cancelled', 0, 'CRYPTO_PERP', [stopAt(90), limit(110)], [0, 1]],
+  ['a call that was written in the broker’s app a moment ago', 0, 'OPT', [limit(110)], []],
   ['a stop beside another to which the price comes first', 8, 'CRYPTO_PERP', [stopAt(92), stopAt(98)], [0]],
   ['what is sold higher than another', 8, 'STK', [limit(120), limit(110)], [0]],
   ['a profit of a purchase that is gone, beside a bid', 0, 'STK', [bid, limit(110, { entryHasEnded: true })], [1]],

@@ -16,6 +16,8 @@ export type Amount = Decimal | string;
  */
 export const isCombination = ({ secType }: InstrumentName): boolean => secType === 'BAG';
 
+export const isOption = ({ secType = '' }: InstrumentName): boolean => ['OPT', 'FOP'].includes(secType);
+
 /** Tells one holding of an account from another. Trades of a coin change the same one, whatever it was paid with. */
 export const holdingKey = ({ secType, symbol, nerithId = '' }: InstrumentName): string =>
   secType === 'CRYPTO' && symbol ? `coin ${symbol}` : nerithId;
@@ -275,9 +277,9 @@ export const positionsEndedBy = <P extends ClosedPosition & { contract: Instrume
   positions: readonly P[],
 ): P[] => positions.filter((one) => holdingKey(one.contract) === holdingKey(contract) && mayBe(endingSide(one), order));
 
-/** Whether an order is to end a position. Where the ledger doesn't know, a sale is, while a purchase may be to open one itself. */
+/** Whether an order is to end a position. Where the ledger doesn't know, a sale is, while a purchase or an option that is sold may be to open one itself. */
 const isExit = (one: AnyOpenOrder): boolean =>
-  one.opensPosition === undefined ? cannotOpenPosition(one) || mayBe('SELL', one.order) : !one.opensPosition;
+  one.opensPosition === undefined ? cannotOpenPosition(one) || (mayBe('SELL', one.order) && !isOption(one.contract)) : !one.opensPosition;
 
 /**
  * The orders that are to end a position, for more than is there for them once their price is reached: sales, and purchases that buy back. They would

@@ -8,6 +8,7 @@ import {
   endingSide,
   cannotOpenPosition,
   isCancelledWith,
+  isOption,
   isWorking,
   exitsInTheWay,
   crossingOrders,
@@ -233,7 +234,6 @@ function turnTerm(
 ): OperationWords['terms'][number] | undefined {
   if (position === undefined || contract.secType === 'CASH' || onlyReduces) return undefined;
   const isSale = order.action === 'SELL';
-  const isOption = ['OPT', 'FOP'].includes(contract.secType);
   const toEnd = signedSize(position).mul(isSale ? 1 : -1); // below zero where it adds to the position
   if (!isSale && !toEnd.gt(0)) return undefined;
   if (unfilledQuantity(order).lte(Decimal.max(0, toEnd))) return undefined;
@@ -246,9 +246,9 @@ function turnTerm(
   return {
     ...(toEnd.lt(0)
       ? { name: 'short', text: `by ${size} already: this would sell still more` }
-      : { name: 'held', text: `${size} now: selling more ${isOption ? 'writes options' : 'opens a short position'}` }),
+      : { name: 'held', text: `${size} now: selling more ${isOption(contract) ? 'writes options' : 'opens a short position'}` }),
     // What an option obliges to is told by itself, and what waits for a purchase can't fill before it.
-    ...(!isOption && !order.parentId && { opensShort: true }),
+    ...(!isOption(contract) && !order.parentId && { opensShort: true }),
   };
 }
 
