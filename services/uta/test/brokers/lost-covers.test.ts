@@ -1,4 +1,5 @@
 // Written options that lose what covers them while nobody looks: from then on they can cost any amount.
+import { pause } from '@corvask/base/clock.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { Decimal } from 'decimal.js';
@@ -16,7 +17,7 @@ const hold = ({ gateway }: Opened, conId: number, size: number) =>
 /** As the service does it, with no page open. */
 async function passMinutes(opened: Opened, minutes = 2) {
   for (let pass = 0; pass < 6 * minutes; pass += 1) {
-    await opened.clock.advance(10_000);
+    await pause(10_000, opened.clock); // the gateway answers meanwhile
     await opened.account.orderSync.sync();
   }
 }
@@ -358,9 +359,9 @@ const bothPuts = [
 test.for([
   { name: 'a put that was to be rolled', bought: put, written: laterPut, told: [bothPuts] },
   { name: 'the later put back for a profit', bought: laterPut, written: laterPut, told: [] },
-  { name: 'the cover of a put that was not written either', bought: lowerPut, written: laterPut, saleLimit: '50', told: [] },
+  { name: 'the cover of a put that was not written either', bought: lowerPut, written: laterPut, saleLimit: '50', warned: 1, told: [] },
   { name: 'the long call of a spread whose short one the shares cover', bought: call, written: lowerCall, told: [] },
-])('beside a put without cover, an order has ended without buying $name', async ({ told, ...orders }) => {
+])('beside a put without cover, an order has ended without buying $name', async ({ told, warned = told.length, ...orders }) => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { gateway } = opened;
   hold(opened, AAPL, 100);
@@ -369,7 +370,7 @@ test.for([
   await buyAndWrite(opened, orders);
   await passMinutes(opened);
   const [{ orderId } = { orderId: '' }] = opened.account.git.getPendingOrderIds();
-  expect(await cancellationWarnings(opened.account, orderId)).toHaveLength(told.length); // who cancels it is told of nothing afterwards
+  expect(await cancellationWarnings(opened.account, orderId)).toHaveLength(warned); // who cancels it is told of nothing afterwards
   for (const one of gateway.orders) if (one.status !== 'Filled') gateway.book.cancel(one); // their day is over
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual(told);
