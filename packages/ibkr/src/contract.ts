@@ -20,6 +20,8 @@ export class Contract {
   conId = 0;
   /** Of a combination, such as a roll or a spread: the `conId` of each instrument that it trades. */
   declare legConIds?: number[];
+  /** Of an option on an index: nothing is delivered, and only the difference is paid. */
+  declare isCashSettled?: true;
 }
 
 /** For filling in fields of a contract that another part has given out and still uses. */

@@ -1,5 +1,5 @@
 // The broker numbers its instruments, and these numbers are the native keys. An issuer of bonds has none: it is a directory.
-import { Contract, type ContractDescription } from '@corvask/ibkr/contract.ts';
+import { Contract, copyContract, type ContractDescription } from '@corvask/ibkr/contract.ts';
 import type { ContractExpansion, ExpandFilters, OpenOrder, OptionGridRow } from '@corvask/uta-protocol/broker.ts';
 import type { OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import {
@@ -100,6 +100,7 @@ export function instrumentCatalog(link: GatewayLink) {
           const magnifier = details.priceMagnifier || 1;
           magnifiers.set(given.conId, magnifier);
           const contract = inQuotedUnit(given, magnifier);
+          if (given.secType === 'OPT' && details.underSecType === SecType.IND) contract.isCashSettled = true;
           if (instruments.some(({ contract: other }) => other.conId === contract.conId)) return;
           instruments.push({ contract, details: { ...details, ...stepsForOrders(details) } });
         };
@@ -134,20 +135,28 @@ export function instrumentCatalog(link: GatewayLink) {
     return magnifiers.get(conId) ?? 1;
   }
 
+  /** Positions and orders don't say whether an option is settled in money. The next look knows it: none waits for what is only for words. */
+  function withSettlement(contract: Contract): Contract {
+    const { conId, secType } = contract;
+    const described = describedContracts.get(conId);
+    if (secType === 'OPT' && !described) findByConId(conId).catch(() => undefined);
+    return described?.isCashSettled ? Object.assign(copyContract(contract), { isCashSettled: true }) : contract;
+  }
+
   /** An order as it is quoted: its fills are told in the currency itself. */
   async function orderInQuotedUnit(open: OpenOrder): Promise<OpenOrder> {
     const magnifier = await fetchMagnifier(open.contract);
     const { avgFillPrice } = open;
     return {
       ...open,
-      contract: inQuotedUnit(open.contract, magnifier),
+      contract: withSettlement(inQuotedUnit(open.contract, magnifier)),
       ...(avgFillPrice !== undefined && { avgFillPrice: new Decimal(avgFillPrice).mul(magnifier).toFixed() }),
     };
   }
 
   /** The contract of a position as it is quoted. While the gateway doesn't describe it, prices are in the currency. */
   async function contractInQuotedUnit(contract: Contract): Promise<Contract> {
-    return inQuotedUnit(contract, await fetchMagnifier(contract).catch(() => 1));
+    return withSettlement(inQuotedUnit(contract, await fetchMagnifier(contract).catch(() => 1)));
   }
 
   const search = (pattern: string): Promise<ContractDescription[]> =>

@@ -148,8 +148,13 @@ export function obligationWords(
   { number, money }: NumberFormats,
   when = '',
 ): string {
-  const what = `${number(quantity.toFixed())} ${contract.symbol}`;
-  const sum = `${money(price.toFixed())} ${contract.currency}`;
+  const [size, sum] = [number(quantity.toFixed()), `${money(price.toFixed())} ${contract.currency}`];
+  if (contract.isCashSettled) {
+    const loss =
+      right === 'P' ? `below ${sum}${when}, however low it falls` : `above ${sum}${when}: if it rises, you lose, without any limit`;
+    return `You may have to pay the difference if ${size} times ${contract.symbol} is ${loss}`;
+  }
+  const what = `${size} ${contract.symbol}`;
   return right === 'P'
     ? `You may have to buy ${what} for ${sum}${when}, however little they are worth then`
     : `You may have to deliver ${what} for ${sum}, which you don’t hold${when}: if the price rises, you lose, without any limit`;

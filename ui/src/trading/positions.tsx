@@ -213,7 +213,7 @@ function Row({ position, currency, share, end, trade }: RowProps) {
         ) : (
           <span class="small quiet">
             {factLine(
-              isOption ? `each for ${number(contract.multiplier || '1')} shares` : detail, // an option's name tells the rest
+              isOption ? `each for ${number(contract.multiplier || '1')}` : detail, // an option's name tells the rest
               notTradedHere && 'traded only at the broker itself',
             )}
           </span>

@@ -1,9 +1,11 @@
 // Written options that lose what covers them while nobody looks: from then on they can cost any amount.
 import { pause } from '@corvask/base/clock.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
+import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
 const [AAPL, lowerCall, call, put, laterPut, lowerPut, laterCall] = [265598, 900001, 900002, 900003, 910022, 910020, 910041];
@@ -37,12 +39,12 @@ async function trade({ account }: Opened, orders: DayOrder[], sentBy?: '@agent')
 const toldBy = ({ account }: Opened) =>
   refusalReports(account.git.status()).flatMap(({ outcome, title, reason }) => (outcome?.startsWith('cover') ? [[title, reason]] : []));
 
-/** What the owner reads before he cancels an order. */
-async function cancellationWarnings(account: Opened['account'], orderId: string): Promise<string[]> {
-  const cancellation = [{ action: 'cancelOrder', orderId } as const];
-  const readings = await account.operationReader.read(cancellation, { once: true });
-  return weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 }).operations[0]!.warnings;
+/** What the owner reads before he decides. */
+async function warningsOf({ operationReader }: Opened['account'], operations: JsonOperation[]): Promise<string[]> {
+  const readings = await operationReader.read(operations, { once: true });
+  return weigh(operations, { ...readings, limits: [], isPaper: false, now: 0 }).operations.flatMap(({ warnings }) => warnings);
 }
+const cancellationWarnings = (account: Opened['account'], orderId: string) => warningsOf(account, [{ action: 'cancelOrder', orderId }]);
 
 const uncoveredCall = [
   'A written option can cost more than planned: AAPL call 110 2030-01-18',
@@ -204,6 +206,32 @@ test.for<Case>([
   hold(opened, ...cover);
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([]);
+});
+
+test('of options on an index only the difference is paid: nobody is told that he delivers or buys anything', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account } = opened;
+  const [indexPut, indexCall, upperCall] = [910050, 910051, 910052];
+  hold(opened, indexCall, 1);
+  hold(opened, upperCall, -1);
+  await passMinutes(opened);
+  for (const id of [indexPut, indexCall]) {
+    await account.market.learnInstrument(`ibkr|${id}`);
+    account.stagePlaceOrder({ nerithId: `ibkr|${id}`, action: 'SELL', orderType: 'MKT', totalQuantity: '1', tif: 'DAY' });
+  }
+  const difference = 'You may have to pay the difference if 100 times SPX is';
+  expect(await warningsOf(account, jsonFormOf(account.git.status().staged))).toEqual([
+    `${difference} below 490000.00 USD, however low it falls.`,
+    `${difference} above 520000.00 USD then: if it rises, you lose, without any limit. Buy back SPX call 5200 2030-01-18 first.`,
+  ]);
+  hold(opened, indexCall, 0);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([
+    [
+      'A written option can cost more than planned: SPX call 5200 2030-01-18',
+      `${difference} above 520000.00 USD: if it rises, you lose, without any limit. Buy back the option to end that`,
+    ],
+  ]);
 });
 
 test('whoever writes an option without cover is told of no loss', async () => {
