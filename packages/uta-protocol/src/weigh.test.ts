@@ -138,7 +138,18 @@ const bracket = [
 
 test.for<[what: string, operations: object[], account: Account, line: string | RegExp, isMissing?: 'missing']>([
   ['a slip of the hand', [placing('BUY', 5000)], { percent: 25 }, 'About 500000.00 USD'],
-  ['the same beside the limit', [placing('BUY', 5000)], { percent: 25 }, 'Share of this account 5000.0%, your limit 25.0%'],
+  [
+    'the same beside the limit',
+    [placing('BUY', 5000)],
+    { percent: 25 },
+    'Share of this account 5000.0% after this order, over your limit of 25.0%',
+  ],
+  [
+    'a purchase beside one that waits',
+    [placing('BUY', 1)],
+    { orders: [waitingOrder('1', 'BUY', 1, limit(100))] },
+    /^Share of this account \d+\.0% after this order and those that wait$/,
+  ],
   [
     'a stop that follows the price',
     [placing('SELL', 10, { orderType: 'TRAIL', auxPrice: '8' })],
@@ -784,7 +795,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'shares that are bought back beneath a written call',
     [placing('BUY', 100)],
     { held: [heldOption(1, call, 'short')], percent: 25 },
-    'Share of this account 190.0% → 100.0%, your limit 25.0%',
+    'Share of this account 190.0% → 100.0% after this order, your limit 25.0%',
   ],
   ['a limit for them', [placing('BUY', 100)], { held: [heldOption(1, call, 'short')], percent: 25 }, /limit will/, 'missing'],
   [
@@ -996,7 +1007,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'its size, which is its strike at worst',
     [placing('SELL', 1, {}, put)],
     { last: '15', percent: 90 },
-    'Share of this account 90.0%, your limit 90.0%',
+    'Share of this account 90.0% after this order, your limit 90.0%',
   ],
   [
     'a put that is written in the place of shares past the limit',

@@ -115,14 +115,26 @@ export function marketPriceWords({ now, BUY, SELL, isWide }: MarketPrices, unit:
   return `${ends.map((end) => price(end.toFixed())).join(' to ')} ${unit}`.trim();
 }
 
+/** How much of the account the position is, "0.0% → 12.5%", and what that counts. */
+export function shareWords(
+  { before, after, limit, includesOpenOrders }: NonNullable<Weighed['share']>,
+  { share: part }: NumberFormats,
+): { size: string; terms: string[]; isOverLimit: boolean } {
+  const isOverLimit = limit !== undefined && after.gt(limit) && after.gt(before);
+  const terms = [includesOpenOrders ? 'after this order and those that wait' : 'after this order'];
+  if (limit) terms.push(`${isOverLimit ? 'over your limit of' : 'your limit'} ${part(limit.toNumber())}`);
+  const size = [...(before.gt(0.0005) ? [before] : []), after].map((one) => part(one.toNumber())).join(' → ');
+  return { size, terms, isOverLimit };
+}
+
 /** The money of a commit, a line each. The page shows the same. */
 export function moneyWords({ total, cash, share }: Weighed, formats: NumberFormats = plainFormats): string[] {
-  const { money, share: part } = formats;
+  const { money } = formats;
+  const of = share && shareWords(share, formats);
   const lines = [
     total && capitalize(totalWords(total, formats)) + (total.isDelayed ? ', by prices of a while ago' : ''),
     cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}`,
-    share &&
-      `Share of this account ${share.before.gt(0.0005) ? `${part(share.before.toNumber())} → ` : ''}${part(share.after.toNumber())}${share.limit ? `, your limit ${part(share.limit.toNumber())}` : ''}`,
+    of && `Share of this account ${of.size} ${of.terms.join(', ')}`,
   ];
   return lines.filter((line) => line !== undefined);
 }
