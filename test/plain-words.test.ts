@@ -80,7 +80,10 @@ test.each([
   ['OKX does not take this key from the address that this computer has now.', 'OKX does not take this key from the address'],
   [chooseAccount(['U1'], { port: 7497 }) as string, 'U1 is an account with real money. To use it, enter this number as “Account id”'],
   [chooseAccount(['U1', 'U2'], { port: 7496 }) as string, 'You have several accounts there: U1, U2. Enter the one to use as “Account id”'],
-  ['[guard:cooldown] Cooldown active for AAPL: 588s remaining', 'Your own limit stopped it: the next order for AAPL'],
+  [
+    '[guard:cooldown] Cooldown active for AAPL: 588s remaining',
+    'Your own limit stopped it: the next order for AAPL is allowed 10 minutes later.',
+  ],
   [
     'Cooldown active for AAPL until Monday 14:30 UTC',
     'Your own limit stopped it: the next order for AAPL is allowed from Monday 14:30 UTC on.',

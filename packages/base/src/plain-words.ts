@@ -515,10 +515,16 @@ function phraseFor(text: string) {
   return { core, pattern, words };
 }
 
+/** The owner sets his limits in minutes, and they are told in seconds. */
+const inMinutes = (words: string): string =>
+  words.replace(/\b(\d+) seconds later\b/, (text, seconds) =>
+    Number(seconds) > 60 ? `${Math.ceil(Number(seconds) / 60)} minutes later` : text,
+  );
+
 /** The owner's words for a text, where there are any. */
 export function plainWords(text: string, here: RemediesHere = {}): string | undefined {
   const { core, pattern, words } = phraseFor(text);
-  return pattern && words && capitalized(core.replace(pattern, withRemedies(words, here)));
+  return pattern && words && capitalized(inMinutes(core.replace(pattern, withRemedies(words, here))));
 }
 
 /** The same for texts that mean the same, whatever numbers and names stand in them. Undefined where there are no words of ours. */
