@@ -207,6 +207,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1Another order to $2 still waits at the broker, for more than this one leaves. Cancel it {working}.',
   ],
   [
+    /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*\. Cancel the others\b.*$/s,
+    '$1Together, your other orders to $2 are for more than is left. Change the quantity of one to $3 {working}, of your stop if there is one, and cancel the others.',
+  ],
+  [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*$/s,
     '$1Another order to $2 still waits at the broker, for more than is left. Change its quantity to $3 {working}.',
   ],

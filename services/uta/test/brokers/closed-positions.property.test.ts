@@ -199,9 +199,9 @@ async function closeAsAgent(venue: Venue, qty: string | undefined, meanwhile: ()
   const close = { nerithId, ...(qty && { qty }) };
   const doAsTold = async (text: string) => {
     const ids = account.git.getPendingOrderIds().filter(({ orderId }) => text.includes(orderId));
-    const [, totalQuantity] = /Change their quantity to ([\d.]+)/.exec(text) ?? [];
+    const [, totalQuantity, changed] = /Change their quantity to ([\d.]+)((?:(?!Cancel the others).)*)/.exec(text) ?? [];
     for (const { orderId } of ids) {
-      if (totalQuantity) account.stageModifyOrder({ orderId, totalQuantity });
+      if (totalQuantity && changed?.includes(orderId)) account.stageModifyOrder({ orderId, totalQuantity });
       else account.stageCancelOrder({ orderId });
     }
     if (ids.length > 0) await send(venue);

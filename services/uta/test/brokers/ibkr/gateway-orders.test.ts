@@ -108,6 +108,23 @@ test('a ledger from before that has taken in such a roll tells of no position th
   expect(account.git.status().refused).toBeUndefined();
 });
 
+test.for(['2', '3'])(
+  'whoever sells a part beside a stop for 3 and a profit for %s reads that the stop goes on for what is left',
+  async (size) => {
+    await using opened = await openAtGateway();
+    const { account, push } = opened;
+    const sale = { nerithId: shareId, action: 'SELL', tif: 'GTC' } as const;
+    account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', orderType: 'MKT', totalQuantity: '3' });
+    account.stagePlaceOrder({ ...sale, orderType: 'STP', auxPrice: '80', totalQuantity: '3' });
+    account.stagePlaceOrder({ ...sale, orderType: 'LMT', lmtPrice: '120', totalQuantity: size });
+    const [, stop, profit] = (await push()).submitted;
+    account.stageClosePosition({ nerithId: shareId, qty: '1' });
+    expect((await push()).submitted[0]?.orderState?.warningText).toBe(
+      `Other orders to sell still wait, for more than this one leaves. Change their quantity to 2, or they open a new position: ${stop?.orderId}. Cancel the others: ${profit?.orderId}`,
+    );
+  },
+);
+
 test('exits that would outlive their position are told, and cancelled with the close', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
