@@ -78,17 +78,18 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
     if (success && isDone && operation.action === 'cancelOrder') options.noteCancelled?.(operation.orderId);
     const contract = 'contract' in operation && operation.contract;
+    const isClose = operation.action === 'closePosition';
     if (success !== true || !orderId || !(isDone || contract)) return answer;
     // One that waits is what was sent.
     const waiting = !isDone && orderState && operation.action === 'placeOrder' && { ...operation, orderId, orderState };
     const isWhole = readByEngine && (!isDone || finalFill(readByEngine));
     const order = waiting || (isWhole ? readByEngine : await readInTime(broker.getOrder(orderId)));
-    const outcome = { ...answer, ...(order && finalFill(order)), ...(order && operation.action === 'closePosition' && sideOf(order)) };
+    const outcome = { ...answer, ...(order && finalFill(order)), ...(order && isClose && sideOf(order)) };
     if (!orderState || !contract) return outcome;
     /** Undefined where the broker doesn't tell in time which orders wait. */
     const outlivingText =
-      order && (await readInTime(outlivingWarning({ ...options, operations }, contract, order).then((warning) => warning ?? '')));
-    const isClosedAmongOrders = operation.action === 'closePosition' && options.mayHaveOrders(contract);
+      order && (await readInTime(outlivingWarning({ ...options, isClose, operations }, contract, order).then((warning) => warning ?? '')));
+    const isClosedAmongOrders = isClose && options.mayHaveOrders(contract);
     const warnings = [
       orderState.warningText,
       broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExitsText,

@@ -21,6 +21,8 @@ import { ordersLeftAfter } from './trade-obstacles.ts';
 export interface OutlivingContext {
   broker: IBroker;
   holdings: Pick<Holdings, 'sizeOf'>;
+  /** Whether the order closes a position, or a part of it. */
+  isClose: boolean;
   /** The others of the same commit. */
   operations: readonly Operation[];
 }
@@ -31,7 +33,7 @@ export interface OutlivingContext {
  * makes smaller counts so already, whether it does that next or the broker still lists it as it was.
  */
 export async function outlivingWarning(
-  { broker, holdings, operations }: OutlivingContext,
+  { broker, holdings, isClose, operations }: OutlivingContext,
   contract: Contract,
   sent: OpenOrder,
 ): Promise<string | undefined> {
@@ -53,7 +55,8 @@ export async function outlivingWarning(
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
   await broker.getPositions(); // `holdings` hears them
-  const size = holdings.sizeOf(contract).mul(action === 'SELL' ? 1 : -1);
+  const heard = holdings.sizeOf(contract).mul(action === 'SELL' ? 1 : -1);
+  const size = isClose ? Decimal.max(0, heard) : heard; // it ends no more than there is: the rest was bought a moment before, and isn't told yet
   if (size.sub(toCome).lt(0) && entering.length > 0) {
     return `Orders with exits wait on the other side. They would end this position, and their exits open a new one. Cancel them: ${idsOf(entering)}`;
   }

@@ -236,6 +236,23 @@ test('a position that a waiting order with exits would end is told', async () =>
   ]);
 });
 
+test('the stop of a purchase that fills while all is closed is told', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder(buy);
+  for (const lmtPrice of ['90', '85']) account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice, stopLoss: { price: '70' } });
+  await push();
+  const { broker } = account;
+  const closePosition = broker.closePosition.bind(broker);
+  broker.closePosition = (...close) => {
+    okx.setPrice('SOL-USDT-SWAP', 90);
+    return closePosition(...close);
+  };
+  account.stageClosePosition({ nerithId: perpetual });
+  const [closed] = (await push()).submitted;
+  expect(closed?.orderState?.warningText).toMatch(/^Other orders to sell still wait, .*: \w+!exits@SOL\/USDT:USDT$/);
+});
+
 test('orders that go with a position say nothing when it grows, and are told when it turns', async () => {
   await using opened = await openAtOkx();
   const { account, push } = opened;
