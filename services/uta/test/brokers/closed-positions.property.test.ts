@@ -379,3 +379,18 @@ test.for([
     expect(venue.size()).toBe(0);
   },
 );
+
+test('a trailing stop at OKX comes back for what the stop of a purchase leaves that fills while a part is sold', async () => {
+  await using venue = await venues['perpetuals at OKX']!();
+  const { account, nerithId } = venue;
+  const terms = { nerithId, tif: 'GTC', totalQuantity: '2' };
+  account.stagePlaceOrder({ ...terms, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...terms, action: 'SELL', orderType: 'TRAIL', trailingPercent: '20' });
+  for (const lmtPrice of ['90', '85'])
+    account.stagePlaceOrder({ ...terms, action: 'BUY', orderType: 'LMT', lmtPrice, stopLoss: { price: '75' } });
+  await send(venue);
+  await sellAsOwner(venue, '1', () => venue.setPrice(90));
+  expect(venue.size()).toBeGreaterThan(0);
+  venue.setPrice(50);
+  expect(venue.size()).toBe(0);
+});

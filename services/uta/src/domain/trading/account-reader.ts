@@ -355,6 +355,12 @@ export class AccountReader {
       Promise.all([broker.getAccount(), broker.getPositions(), this.#readPendingOrders(untold)]),
     );
     const orders = [...told.filter(({ orderId }) => pendingIds.has(orderId)), ...others];
+    const filledIds = new Set(orders.flatMap(({ orderId, orderState }) => (orderState.status === 'Filled' ? orderId : [])));
+    /** The exits of an entry that has filled guard what is held. The ledger may not have heard of that. */
+    const stampExit = (order: OpenOrder): OpenOrder => {
+      const { attachedTo, ...stamped } = this.#stampOrder(order);
+      return attachedTo === undefined || filledIds.has(attachedTo) ? stamped : { ...stamped, attachedTo };
+    };
     const { netLiquidation, totalCashValue, unrealizedPnL, realizedPnL = '0' } = account;
     const accountNumber = broker.adoptAccountNumber && broker.accountNumber?.();
     this.wallet.rememberPositions(positions);
@@ -364,7 +370,7 @@ export class AccountReader {
       unrealizedPnL,
       realizedPnL,
       positions,
-      pendingOrders: orders.filter(isWorking).map(this.#stampOrder),
+      pendingOrders: orders.filter(isWorking).map(stampExit),
       ...(accountNumber && { accountNumber }),
     };
   }
