@@ -61,6 +61,10 @@ interface FoundChange extends PositionChange {
   /** How much more is held than the ledger can account for; less is below 0. */
   difference: Decimal;
   held: Decimal;
+  /** It had come, and orders from here have ended it since. */
+  hasCome: boolean;
+  /** The owner knows of it. */
+  isKnown: boolean;
 }
 
 const sizeName = ({ nerithId }: Partial<Contract>, size: Decimal): string => `${nerithId} ${size.toFixed()}`;
@@ -121,7 +125,7 @@ export class PositionChanges {
       return;
     }
     const toldByTwin = await Promise.all(lasting.map((change) => this.#isToldByTwin(change)));
-    const news = lasting.filter((change, index) => !change.before.eq(change.after) && !toldByTwin[index]);
+    const news = lasting.filter((change, index) => !change.isKnown && !toldByTwin[index]);
     if (isCurrent()) await this.#book(lasting, news, all);
   }
 
@@ -152,9 +156,9 @@ export class PositionChanges {
     const { git, clock } = this.#options;
     const today = new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', '');
     const words = news.length > 0 ? positionChangeWords(news, today) : undefined;
-    const differences = changes.map(({ contract: { nerithId = '' }, difference }) => {
+    const differences = changes.map(({ contract: { nerithId = '' }, difference, hasCome }) => {
       const position = positions.find(({ contract }) => contract.nerithId === nerithId) ?? git.toldPosition(nerithId);
-      return { nerithId, quantityDelta: difference, markPrice: toDecimal(position?.marketPrice) };
+      return { nerithId, quantityDelta: difference, markPrice: toDecimal(position?.marketPrice), hasCome };
     });
     await git.record(positionChangesCommit(words, differences), partialState([...positions]));
     if (changes.some(isDerivative)) this.#derivativeBookedAt = clock.elapsed();
@@ -207,20 +211,32 @@ export class PositionChanges {
     const lastOrder = lastOrderFor(nerithId, git)?.origin;
     const contract = position?.contract ?? told?.contract ?? lastOrder?.contract;
     if (!contract) return undefined;
-    // More was closed here than the ledger had seen: it had come without an order shortly before, and its owner knows of it.
+    // More was closed here than the ledger had seen: it had come without an order shortly before.
     const isOverclosed = lastOrder?.isClose === true && lastOrder.side === (counted.lt(0) ? 'SELL' : 'BUY');
-    const isKnown = isOverclosed && !signedSize(told).mul(counted).gt(0);
+    const wasNeverHeld = isOverclosed && !signedSize(told).mul(counted).gt(0);
     const difference = held.sub(counted);
     const name = sizeName(contract, difference);
     // The position was changed as it was then: what was traded here since is no part of it.
-    const before = isKnown ? zero : (this.#found.get(name)?.before ?? counted);
-    const after = isKnown ? held : before.add(difference);
+    const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted);
+    const after = before.add(difference);
+    const hasCome = held.isZero() && after.abs().gt(before.abs());
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
     // A commit may have told already of what has just come: that says nothing of what was there before.
     const positionBefore = before.isZero() ? git.lostPosition(nerithId) : (git.toldPositionOf(nerithId, before) ?? told);
     const costBefore = toDecimal(positionBefore?.avgCost);
     const costs = { costBefore, costAfter: toDecimal(position?.avgCost) };
-    return { name, contract, difference, held, before, after, ...costs, ...(isByUntoldOrder && { isByUntoldOrder }) };
+    return {
+      name,
+      contract,
+      difference,
+      held,
+      hasCome,
+      isKnown: hasCome && isOverclosed,
+      before,
+      after,
+      ...costs,
+      ...(isByUntoldOrder && { isByUntoldOrder }),
+    };
   }
 
   /** Whether an order from here has ended, and the broker doesn't tell how. */

@@ -122,10 +122,11 @@ export class LostCovers {
 
   /** Each size stays the same object until it changes. */
   #readParts(): Part[] {
-    const { positionBook, positions } = this.#orders.fills;
+    const { fills } = this.#orders;
+    const { positionBook } = fills;
     if (!positionBook.isOpen) return []; // what is held isn't known yet
     const held = positionBook.nerithIds.flatMap((nerithId): Part | [] => {
-      const contract = positions.get(nerithId)?.contract ?? positionBook.tradedContracts.get(nerithId);
+      const contract = fills.contractOf(nerithId);
       return contract && mayCover({ contract }) ? { contract, size: positionBook.sizeOf(nerithId), state: 'held' } : [];
     });
     return [...held, ...this.#orders.waitingOrders().flatMap((order) => this.#waitingPartOf(order) ?? [])];

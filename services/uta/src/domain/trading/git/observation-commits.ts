@@ -66,16 +66,17 @@ interface BalanceDifference {
   nerithId: string;
   quantityDelta: Decimal;
   markPrice: Decimal;
+  hasCome?: boolean;
 }
 
 /** A difference between what the broker holds and what the ledger tells, at an observed price. */
 export function balanceDifferenceCommit(difference: BalanceDifference): CommitContent {
-  const { nerithId, quantityDelta } = difference;
+  const { nerithId, quantityDelta, hasCome = false } = difference;
   const markPrice = difference.markPrice.toFixed();
   const size = quantityDelta.abs().toFixed();
   return {
-    message: `reconcile: ${quantityDelta.lt(0) ? 'released' : 'observed'} ${size} ${nerithId} @ ${markPrice}`,
-    operations: [{ action: 'reconcileBalance', nerithId, quantityDelta: quantityDelta.toFixed(), markPrice }],
+    message: `reconcile: ${quantityDelta.lt(0) && !hasCome ? 'released' : 'observed'} ${size} ${nerithId} @ ${markPrice}`,
+    operations: [{ action: 'reconcileBalance', nerithId, quantityDelta: quantityDelta.toFixed(), markPrice, ...(hasCome && { hasCome }) }],
     results: [{ action: 'reconcileBalance', success: true, status: 'filled', filledQty: size, filledPrice: markPrice }],
   };
 }
