@@ -92,3 +92,20 @@ test.for([
   expect([await account.reader.getWaitingOrders(), account.git.orders.find(exit.orderId)?.terms]).toMatchObject([[moved], moved]);
   await account.close();
 });
+
+test('exits that are cancelled are told to have been for as much as their order was changed to before it filled', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, push, okx, clock } = opened;
+  account.stagePlaceOrder({ ...limit, nerithId: 'okx|SOL/USDT:USDT', stopLoss: { price: '80' }, takeProfit });
+  const { orderId } = (await push()).submitted[0] ?? {};
+  account.stageModifyOrder({ orderId, totalQuantity: '2' });
+  await push();
+  okx.setPrice('SOL-USDT-SWAP', 89);
+  await pause(60_000, clock);
+  await account.orderSync.sync();
+  const [exit = expect.unreachable()] = await account.reader.getWaitingOrders();
+  account.stageCancelOrder({ orderId: exit.orderId });
+  await push();
+  const [told] = account.git.log({ limit: 1 });
+  expect(told?.operations.map(({ change }) => change)).toEqual([expect.stringMatching(/^Cancel: Sell 2 SOL.* → cancelled$/)]);
+});
