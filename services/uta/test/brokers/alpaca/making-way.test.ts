@@ -350,9 +350,9 @@ test('of two stops, one that is made smaller for the sale of a part guards the r
 });
 
 test.for([
-  ['purchase', [{}, stop], (opened: Opened) => opened.buy()],
-  ['sale of a part', [exits], sellPart],
-] as const)('who is killed after the %s, before the stop is back, has it soon after the next start', async ([, beside, trade]) => {
+  ['purchase', [{}, stop], (opened: Opened) => opened.buy(), undefined],
+  ['sale of a part', [exits], sellPart, [expect.stringMatching(/waits again, but nothing that was to take the profit/)]],
+] as const)('who is killed after the %s, before the stop is back, has it soon after the next start', async ([, beside, trade, told]) => {
   await using opened = await openWith(...beside);
   await using copy = await tempHome();
   const { broker, home } = opened;
@@ -367,7 +367,7 @@ test.for([
   expect(account.git.status().refused?.[0]?.outcomes).toEqual(['stopEnded', 'unknown']);
   await pause(20_000, opened.clock);
   await account.orderSync.sync();
-  expect(account.git.status().refused?.map(({ outcomes }) => outcomes)).toEqual([['refused']]);
+  expect(account.git.status().refused?.flatMap(({ operations }) => operations)).toEqual(told);
   expect(await opened.waiting()).toEqual([expect.stringMatching(/^SELL \d+ STP$/)]);
   await account.close();
 });

@@ -6,6 +6,7 @@ import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { LostCovers } from './lost-covers.ts';
 import { isDecision } from './observation-commits.ts';
+import { arrivedLaterText } from './operation-result.ts';
 import { endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
 
 /** The broker did not take it, or may not have. */
@@ -57,7 +58,7 @@ export class LedgerHistory {
     const newest = this.ledgerOrders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
     // That a stop could not come back yet is told by the commit that has lost it.
-    if (commit.completes && this.ledgerOrders.hasNeverArrived(result)) return undefined;
+    if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;
     return newest.status === 'unknown' ? 'unknown' : 'refused';
   }
 
@@ -94,8 +95,11 @@ export class LedgerHistory {
   addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
-    const completed = commit.completes && this.commits.findLast(({ hash }) => hash === commit.completes);
-    if (completed) this.ledgerOrders.noteExitsBack(commit, completed);
+    if (commit.completes) {
+      const completed = this.commits.findLastIndex(({ hash }) => hash === commit.completes);
+      const tries = this.commits.slice(completed).filter(({ hash, completes }) => [hash, completes].includes(commit.completes));
+      for (const earlier of tries) this.ledgerOrders.noteExitsBack(commit, earlier);
+    }
     this.lostStops.addCommit(commit);
     this.lostCovers.addCommit(commit);
     this.#noteTurnovers(commit);

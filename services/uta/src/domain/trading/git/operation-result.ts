@@ -23,6 +23,8 @@ export const mayHaveArrived = ({ status, raw }: OperationResult): boolean =>
 
 /** Of an order whose answer was lost, once the broker has said often enough that it has none of that name. */
 export const neverArrivedText = 'The order has not arrived at the broker';
+/** The same once another order has taken its place: a stop is brought back as often as it takes. */
+export const arrivedLaterText = `${neverArrivedText}, but a later one for the same has`;
 
 /** `isUnknown`: nobody knows whether the broker has done it. */
 export const failedResult = (action: OperationAction, error: string, isUnknown = false): OperationResult => ({
