@@ -823,6 +823,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'About 5000.00 USD',
   ],
   [
+    'all that two bets come to, also where one is on a falling price',
+    [placing('BUY', 20), placing('SELL', 300, {}, instrument('IBM'))],
+    {},
+    'About 32000.00 USD',
+  ],
+  [
     'the sum of a purchase, not of a stop for something else',
     [placing('BUY', 1), placing('SELL', 50, stop(90), instrument('IBM'))],
     { held: [{ ...holding(50), contract: instrument('IBM') }] },
