@@ -8,7 +8,7 @@ import { expect, test } from 'vitest';
 import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
-const [AAPL, lowerCall, call, put, laterPut, lowerPut, laterCall] = [265598, 900001, 900002, 900003, 910022, 910020, 910041];
+const [AAPL, SPY, lowerCall, call, put, laterPut, lowerPut, laterCall] = [265598, 756733, 900001, 900002, 900003, 910022, 910020, 910041];
 
 type Opened = Awaited<ReturnType<typeof openAtGateway>>;
 
@@ -363,21 +363,42 @@ test.for([
   },
 );
 
-test('of a roll whose sale has filled a part, and its purchase nothing, that part is told', async () => {
+test.for([
+  {
+    name: 'the next calls are written before the last ones are bought back',
+    bought: call,
+    fills: [-2, 1, 1],
+    told: ['200', '100', undefined],
+  },
+  { name: 'the last calls are bought back before the next ones are written', bought: call, fills: [2, -1, -1], told: [] },
+  { name: 'calls are written before their shares are bought', bought: AAPL, fills: [-2, 100, 100], told: ['200', '100', undefined] },
+])('while orders fill part by part and $name, what has no cover by then is told', async ({ bought, fills, told }) => {
   await using opened = await openAtGateway({ cash: '1000000' });
-  const { gateway } = opened;
-  hold(opened, AAPL, 300);
-  hold(opened, call, -3);
-  await passMinutes(opened);
+  const { gateway, account } = opened;
+  hold(opened, SPY, 1);
+  if (bought === call) {
+    hold(opened, AAPL, 400);
+    hold(opened, call, -4);
+  }
+  await passMinutes(opened, 6);
   await trade(opened, [
-    [call, 'BUY', '0.05', '3'],
-    [lowerCall, 'SELL', '9', '3'],
+    [bought, 'BUY', '0.05', bought === AAPL ? '400' : '4'],
+    [lowerCall, 'SELL', '9', '4'],
   ]);
-  gateway.fill(gateway.orders.at(-1)!.permId, 1);
-  const { commitCount } = opened.account.git;
-  await passMinutes(opened, 3);
-  expect(toldBy(opened)).toEqual([waitingForPurchase]);
-  expect(opened.account.git.commitCount).toBe(commitCount + 1);
+  const { commitCount } = account.git;
+  for (const [index, change] of fills.entries()) {
+    const [purchase, sale] = gateway.orders.slice(-2);
+    gateway.fill((change > 0 ? purchase : sale)!.permId, Math.abs(change));
+    await passMinutes(opened, index === 0 ? 1 : 0.5);
+    if (index === 0) {
+      expect(toldBy(opened)).toEqual([]); // most have filled by then
+      await passMinutes(opened, 1);
+    }
+    const size = told[index];
+    const reasons = toldBy(opened).map(([, reason]) => reason);
+    expect(reasons).toEqual(size ? [expect.stringMatching(`deliver ${size} .* still waits`)] : []);
+  }
+  expect(account.git.commitCount).toBeLessThanOrEqual(commitCount + fills.length);
 });
 
 const bothPuts = [

@@ -13,7 +13,7 @@ import type { TradingGit } from './git/trading-git.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
-  git: Pick<TradingGit, 'orders' | 'idleOrders'>;
+  git: Pick<TradingGit, 'orders' | 'idleOrders' | 'hasWrittenOptions'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
   warn: (line: string) => void;
@@ -81,15 +81,13 @@ export class OrderUpdateFinder {
     });
   }
 
-  /** Orders for options that have filled a part and go on: what they have written may lack its cover. */
+  /** Orders that have filled a part and go on, where options are written: that part may cover them, or take their cover. */
   partFillUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
+    const { git } = this.#options;
     return openOrders.filter(isWorking).flatMap(({ orderId, contract, order }): OrderStatusUpdate[] => {
-      const name = `part of ${orderId}`;
-      const known = contract.right ? this.#options.git.orders.find(orderId) : undefined;
+      const known = git.hasWrittenOptions(contract.symbol) ? git.orders.find(orderId) : undefined;
       const isNews = known && decimalIfSet(order.filledQuantity)?.gt(countedQuantity(known));
-      const isLasting = isNews && this.#absences.noteMissing(name, listLagMs);
-      if (!isNews || isLasting) this.#absences.forget(name);
-      return isLasting ? [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }] : [];
+      return isNews ? [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }] : [];
     });
   }
 

@@ -75,6 +75,11 @@ export class LedgerReader {
     return this.history.lostStops.idleOrders;
   }
 
+  /** Whether options of this symbol are written, or wait to be. */
+  hasWrittenOptions(symbol: string): boolean {
+    return this.history.lostCovers.hasWritten(symbol);
+  }
+
   getPendingOrderIds(): PendingOrderRef[] {
     return this.orders.pendingOrReplacedSince(this.#uncountedFillStart);
   }

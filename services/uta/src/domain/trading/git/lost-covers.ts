@@ -70,6 +70,11 @@ export class LostCovers {
     return [...this.#covers.values()].flatMap(({ uncovered }) => uncovered ?? []);
   }
 
+  /** Whether options of this symbol are written, or wait to be. */
+  hasWritten(symbol: string): boolean {
+    return (this.#bySymbol.get(symbol)?.written ?? []).length > 0;
+  }
+
   /** `LedgerOrders` has the commit before it comes here. */
   addCommit(commit: GitCommit<WireOrder>): void {
     const before = this.#covers;
