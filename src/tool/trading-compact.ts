@@ -66,7 +66,7 @@ export const compactContract = recordView((contract) => ({
 /** Of an order, or of the changes to one. */
 export const compactOrderFields = recordView((order) => ({
   ...textsOf(order, ['action', 'orderType', 'totalQuantity', 'cashQty', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent']),
-  ...textsOf(order, ['tif', 'goodTillDate', 'filledQuantity']),
+  ...textsOf(order, ['takeProfit', 'tif', 'goodTillDate', 'filledQuantity']),
   outsideRth: order['outsideRth'] === true || undefined,
 }));
 

@@ -172,6 +172,7 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
           auxPrice: optionalAmount('New stop trigger price or trailing offset (depends on order type). Decimal string.'),
           trailStopPrice: optionalAmount('New initial trailing stop price. Decimal string.'),
           trailingPercent: optionalAmount('New trailing stop percentage. Decimal string.'),
+          takeProfit: optionalAmount('New take profit price of a stop whose tpsl names one. Decimal string.'),
           orderType: orderType.optional().describe('New order type'),
           tif: timeInForce.optional().describe('New time in force'),
           goodTillDate: optionalText('New expiration date'),

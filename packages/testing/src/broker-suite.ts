@@ -57,7 +57,7 @@ export function describeBroker(name: string, open: () => Promise<BrokerUnderTest
 
     test('a waiting order can be found, changed and cancelled', async () => {
       await using opened = await open();
-      const { broker, contract } = opened;
+      const { broker, contract, lacks = [] } = opened;
       const placed = await broker.placeOrder(contract, order({ orderType: 'LMT', totalQuantity: units(2), lmtPrice: units(1) }));
       expect(placed).toMatchObject({ success: true, orderState: { status: expect.stringMatching(/^(Pre)?Submitted$/) } });
       const changed = await broker.modifyOrder(placed.orderId ?? '', { lmtPrice: units(2) });
@@ -67,6 +67,7 @@ export function describeBroker(name: string, open: () => Promise<BrokerUnderTest
       expect(others).toEqual([]);
       expect([found?.orderId, String(found?.order.lmtPrice)]).toEqual([orderId, '2']);
       expect((await broker.getOpenOrders?.())?.map((working) => working.orderId) ?? [orderId]).toEqual([orderId]);
+      if (!lacks.includes('exits')) expect(await broker.modifyOrder(orderId, { takeProfit: '3' })).toMatchObject({ success: false }); // it has none
 
       expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true });
       expect((await broker.getOrder(orderId))?.orderState.status).toBe('Cancelled');

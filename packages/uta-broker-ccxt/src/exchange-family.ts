@@ -135,6 +135,8 @@ export interface ExchangeFamily {
     triggerPrice: string | undefined,
     before: Order,
   ) => { type: string; params: Params } | undefined;
+  /** How a stop that takes profit, too, gets another target. Without it there is no such change. */
+  targetParams?: (takeProfit: string, before: Order) => Params;
   /** What else the cancellation of a conditional order says. */
   cancellationParams?: (order: Order) => Params;
   /** The id of the order that a conditional one has become once it was set off. */

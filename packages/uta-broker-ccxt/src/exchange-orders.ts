@@ -259,20 +259,30 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (!isChangeable(family, record.openOrder.order.orderType)) throw notChangeable;
     const market = await readMarket(key);
     const changedTo = changedOrder(client, record.openOrder, changes);
-    assertExact(client, market, changedTo);
+    const { takeProfit } = changes;
+    assertExact(client, market, changedTo, takeProfit === undefined ? undefined : { takeProfit: { price: takeProfit } });
     const { orderType, auxPrice, totalQuantity } = changedTo;
     if (record.openOrder.keepsQuantity && !totalQuantity.eq(record.openOrder.order.totalQuantity))
       throw new OrderRefused('The quantity of a take profit cannot be changed: cancel it and place another');
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
     const waitsForPrice = isConditionalType(orderType);
-    const movesTrigger = waitsForPrice && !auxPrice.eq(record.openOrder.order.auxPrice);
-    if (movesTrigger && wasSetOff)
+    const newTriggers = [
+      ...(waitsForPrice && !auxPrice.eq(record.openOrder.order.auxPrice) ? [changedTo] : []),
+      ...(takeProfit === undefined ? [] : [{ action: changedTo.action, orderType: 'MIT', auxPrice: new Decimal(takeProfit) }]),
+    ];
+    if (newTriggers.length > 0 && wasSetOff)
       throw new OrderRefused('The price that it waited for was reached, and only the limit waits now: change that, or cancel the order');
     const trigger = waitsForPrice && !wasSetOff ? auxPrice.toFixed() : undefined;
-    if (movesTrigger) assertTriggerAhead(changedTo, await lastPriceIfTold(key));
+    const last = newTriggers.length > 0 ? await lastPriceIfTold(key) : undefined;
+    for (const one of newTriggers) assertTriggerAhead(one, last);
     const type = isSetDecimal(changedTo.lmtPrice) ? 'limit' : 'market';
     const form = family.changeRequest?.({ ...record.openOrder, order: changedTo }, type, trigger, record.libraryOrder);
     if (form === undefined) throw notChangeable;
+    if (takeProfit !== undefined) {
+      // A stop that is named again would wait for the last price, whichever an app has had it wait for.
+      const otherParams = Object.keys(changes).length > 1 ? form.params : {};
+      form.params = { ...otherParams, ...family.targetParams?.(takeProfit, record.libraryOrder) };
+    }
     const isLarger = totalQuantity.gt(record.openOrder.order.totalQuantity);
     return { market, form, changedTo, isLarger, currentId: record.currentId };
   }
@@ -295,7 +305,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       if (next && next.id !== id) changedId = orderIdOf({ id: next.id, key, kind });
       return read(changedId);
     };
-    const isDone = ({ order }: OpenOrder) =>
+    const isDone = ({ order, tpsl }: OpenOrder) =>
+      (changes.takeProfit === undefined || tpsl?.takeProfit?.price === changes.takeProfit) &&
       isExpectedAmount(order.totalQuantity, changes.totalQuantity) &&
       isExpectedAmount(order.lmtPrice, changes.lmtPrice) &&
       isExpectedAmount(order.auxPrice, changes.auxPrice);
@@ -470,7 +481,10 @@ function marginOf(positions: Position[]): { marginMode?: unknown } {
 }
 
 /** Most exchanges wait for the price from whichever side it comes: a price that is passed already would wait for its return. */
-function assertTriggerAhead({ action, orderType, auxPrice }: Order, last: Decimal | undefined): void {
+function assertTriggerAhead(
+  { action, orderType, auxPrice }: Pick<Order, 'action' | 'orderType' | 'auxPrice'>,
+  last: Decimal | undefined,
+): void {
   const isProfit = takesProfit(orderType);
   if ((!isProfit && !orderType.startsWith('STP')) || last === undefined) return;
   if ((action === 'BUY') === isProfit ? auxPrice.lt(last) : auxPrice.gt(last)) return;

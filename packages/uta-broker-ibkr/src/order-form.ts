@@ -149,6 +149,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
 export function changedOrder({ contract, order }: OpenOrder, changes: OrderChanges): Order {
   if (changes.orderType !== undefined && changes.orderType !== order.orderType)
     refuse('The type of a waiting order cannot be changed: cancel it and place another');
+  if (changes.takeProfit !== undefined) refuse('The take profit is an order of its own: change the limit price of that');
   const problem = changeProblem(orderAbilities, { contract, order }, changes);
   if (problem !== undefined) refuse(problem);
   return withChanges(order, changes);

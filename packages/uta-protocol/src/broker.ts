@@ -135,7 +135,10 @@ export interface PlaceOrderResult {
 /** The fields of a working order that can be changed. */
 export type OrderChanges = Partial<
   Pick<Order, 'totalQuantity' | 'lmtPrice' | 'auxPrice' | 'trailStopPrice' | 'trailingPercent' | 'orderType' | 'tif' | 'goodTillDate'>
->;
+> & {
+  /** The target of a stop that takes profit, too: `takeProfit.price` of its `tpsl`. */
+  takeProfit?: string;
+};
 
 /** What one of the trading calls would ask for. An operation of the ledger is one, too. */
 export type TradingRequest =

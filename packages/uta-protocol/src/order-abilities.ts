@@ -6,6 +6,7 @@ import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import type { OrderAbility, OrderChanges, Tpsl } from './broker.ts';
 import { decimalIfSet, type Amount, type AnyOpenOrder } from './holding.ts';
+import type { JsonForm } from './json-form.ts';
 
 export interface RequestedOrder {
   /** Its kind may be empty: then it is not known yet, and every row counts. */
@@ -177,8 +178,15 @@ export function stagedTimeInForce(abilities: readonly OrderAbility[], { contract
   return knowsDays && order.orderType !== 'MKT' ? order.tif : 'GTC';
 }
 
+/** An order that waits, with its target, as a change makes it. */
+export const changedOpenOrder = <One extends { order: object; tpsl?: Tpsl | undefined }>(
+  one: One,
+  { takeProfit: price, ...terms }: OrderChanges | JsonForm<OrderChanges>,
+): One => ({ ...one, order: { ...one.order, ...terms }, ...(price && { tpsl: { ...one.tpsl, takeProfit: { price } } }) });
+
 export function withChanges(order: Order, changes: OrderChanges): Order {
-  const changed = Object.assign(copyOrder(order), changes);
+  const { takeProfit: _, ...terms } = changes;
+  const changed = Object.assign(copyOrder(order), terms);
   if (changed.orderType.startsWith('TRAIL')) {
     if (isSetDecimal(changes.auxPrice)) changed.trailingPercent = UNSET_DECIMAL;
     if (isSetDecimal(changes.trailingPercent)) changed.auxPrice = UNSET_DECIMAL;

@@ -73,9 +73,11 @@ export function moneyOf(operation: JsonForm<Operation>, { contract, resultingOrd
   if (resultingOrder === undefined) return common;
   const { order: terms, contract: traded } = resultingOrder;
   const side = (['BUY', 'SELL'] as const).find((one) => one === terms.action);
-  const limit = ['LMT', 'STP LMT', 'LIT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
+  // Who moves only the target of a stop reads what that would bring, not the loss that the stop goes on to take.
+  const target = operation.action === 'modifyOrder' && !operation.changes.auxPrice ? decimalIfSet(operation.changes.takeProfit) : undefined;
+  const limit = !target && ['LMT', 'STP LMT', 'LIT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
   const waitsForPrice = waitsForTrigger(terms.orderType) && !(market && isStopReached(terms, market.now));
-  const price = limit ?? (waitsForPrice ? triggerPriceOf(terms, market) : undefined);
+  const price = target ?? limit ?? (waitsForPrice ? triggerPriceOf(terms, market) : undefined);
   const quantity = tradableQuantity(resultingOrder, position);
   const money = price ? { price, amount: amountOf(traded, quantity, price) } : atMarket(traded, { side, quantity, market });
   const cash = decimalIfSet(terms.cashQty);

@@ -31,7 +31,7 @@ export type PlaceOrderParams = z.input<typeof placeOrderSchema>;
 
 export const modifyOrderSchema = placeOrderSchema
   .pick({ totalQuantity: true, lmtPrice: true, auxPrice: true, trailStopPrice: true, trailingPercent: true, tif: true, goodTillDate: true })
-  .extend({ orderId: z.string().min(1), orderType: text });
+  .extend({ orderId: z.string().min(1), orderType: text, takeProfit: amount });
 export type ModifyOrderParams = z.input<typeof modifyOrderSchema>;
 
 export const closePositionSchema = placeOrderSchema.pick({ nerithId: true, symbol: true, subAccountId: true }).extend({ qty: amount });

@@ -26,7 +26,7 @@ import type { Operation, WireOrder } from './ledger.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { parseNerithId } from './nerith-id.ts';
 import { inOneLine, quoted } from './one-line.ts';
-import { priceFieldsByType } from './order-abilities.ts';
+import { changedOpenOrder, priceFieldsByType } from './order-abilities.ts';
 import { toWire } from './wire-order.ts';
 
 /** An operation inside the trading service, or as it leaves it. */
@@ -156,7 +156,7 @@ export function operationWords(
       const { orderId, changes } = operation;
       const others = openOrders.filter((other) => other.orderId !== orderId);
       const addsQuantity = Number(changes.totalQuantity ?? 0) > Number(order?.order.totalQuantity ?? 0);
-      const changed = order && withOrderChanges(order, changes);
+      const changed = order && changedOpenOrder<WordedBrokerOrder>(order, changes);
       return {
         ...bare,
         deed: `Change ${changeWords(changes, order, formats)}`.trim(),
@@ -217,9 +217,6 @@ const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords
   order?.orderState && !isWorking({ orderState: order.orderState })
     ? [{ name: 'but', text: `the order has ended (${inOneLine(order.orderState.status).toLowerCase()})` }]
     : [];
-
-const withOrderChanges = ({ contract, order, onlyReduces }: WordedBrokerOrder, changes: object) =>
-  ({ contract, order: { ...order, ...changes }, onlyReduces }) as WordedBrokerOrder;
 
 /** Whether who sells more than he holds has a short position. Of coins there is none, and money is lent: the sums tell that. */
 export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
@@ -335,6 +332,7 @@ const fieldNames: Record<string, string> = {
   'TRAIL LIMIT auxPrice': 'trailing distance',
   trailStopPrice: 'first stop price',
   trailingPercent: 'trailing percent',
+  takeProfit: 'take profit',
 };
 
 export const fieldName = (field: string, { orderType }: { orderType?: string | undefined } = {}): string =>
@@ -499,7 +497,7 @@ function changeWords(
   order: WordedOrder | undefined,
   formats: NumberFormats,
 ): string {
-  const before: OrderTerms = { ...order?.order };
+  const before: OrderTerms = { ...order?.order, takeProfit: order?.tpsl?.takeProfit?.price };
   const amountWords = (field: string, value: { toString(): string } = '') =>
     String(value) && (field === 'totalQuantity' ? formats.number : formats.price)(String(value));
   const end = goodTillDate ?? (tif === 'GTD' ? before.goodTillDate : undefined);

@@ -10,6 +10,7 @@ import type { OperationResult } from './ledger.ts';
 import { closedMarketWords, waitsForOpening } from './market-hours.ts';
 import { averagePrice, plainFormats, type NumberFormats } from './number-formats.ts';
 import { capitalize, inOneLine, withFullStop } from './one-line.ts';
+import { changedOpenOrder } from './order-abilities.ts';
 import { amountOf } from './order-money.ts';
 import { operationWords, orderSentence, sentenceOf, shortOperationName } from './order-words.ts';
 
@@ -154,9 +155,7 @@ function fateReport(
   if (!isTrade && success) {
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
     const changes = operation.action === 'modifyOrder' ? operation.changes : {}; // the order may have been read before it was changed
-    const text = newest
-      ? orderSentence({ ...newest, order: { ...newest.order, ...changes } }, formats)
-      : capitalize(words.order ?? sentenceOf(words));
+    const text = newest ? orderSentence(changedOpenOrder(newest, changes), formats) : capitalize(words.order ?? sentenceOf(words));
     const isFilled = operation.action === 'modifyOrder' && newest && endOf(newest) === 'filled';
     return {
       kind: 'done',

@@ -13,6 +13,7 @@ import {
 } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
+import { changedOpenOrder } from './order-abilities.ts';
 
 /** What is held and what waits at the broker; each is undefined where it isn't known. */
 export interface Situation {
@@ -28,7 +29,7 @@ export function resultingOrderOf(operation: JsonForm<Operation>, changed: Waitin
   if (operation.action === 'placeOrder') return { ...operation, addsQuantity: true };
   if (operation.action !== 'modifyOrder' || changed === undefined) return undefined;
   const addsQuantity = decimalIfSet(operation.changes.totalQuantity)?.gt(decimalIfSet(changed.order.totalQuantity) ?? 0) === true;
-  return { ...changed, order: { ...changed.order, ...operation.changes }, addsQuantity };
+  return { ...changedOpenOrder(changed, operation.changes), addsQuantity };
 }
 
 /** The order that ends a position, or a part of it. Where that isn't known, it is a sale. Nothing where less is held: then none is sent. */
@@ -52,8 +53,8 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
     case 'cancelOrder':
       return { positions, orders: orders?.filter((one) => one.orderId !== operation.orderId && !isCancelledWith(one, operation.orderId)) };
     case 'modifyOrder': {
-      const changed = (one: WaitingOrder) => ({ ...one, order: { ...one.order, ...operation.changes } });
-      return { positions, orders: orders?.map((one) => (one.orderId === operation.orderId ? changed(one) : one)) };
+      const { orderId, changes } = operation;
+      return { positions, orders: orders?.map((one) => (one.orderId === orderId ? changedOpenOrder(one, changes) : one)) };
     }
     case 'placeOrder': {
       // How much an order for an amount of money will bring isn't known.

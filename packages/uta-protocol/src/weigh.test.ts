@@ -437,6 +437,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'what the profit of such an order comes to, once it is moved',
+    [{ action: 'modifyOrder', orderId: '1', changes: { takeProfit: '115' } }],
+    { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(90), { tpsl: { takeProfit: { price: '110' } } })] },
+    /^About 345.00 USD/,
+  ],
+  [
     'an order that has ended',
     [{ action: 'cancelOrder', orderId: '1' }],
     { orders: [waitingOrder('1', 'BUY', 1, {}, { orderState: { status: 'Filled' } })] },

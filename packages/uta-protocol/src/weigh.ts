@@ -137,7 +137,7 @@ export class Weighing {
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
     const order = ('orderId' in operation && this.#changedOrders.get(operation.orderId)) || orderOf(operation, this.#readings);
     const resultingOrder = resultingOrderOf(operation, order);
-    if (order && resultingOrder) this.#changedOrders.set(order.orderId, { ...order, order: resultingOrder.order });
+    if (order && resultingOrder) this.#changedOrders.set(order.orderId, { ...order, ...resultingOrder });
 
     const words = this.#wordsOf(operation, { order, position });
     if (positions === undefined && mayOversell(operation, resultingOrder)) words.isIncomplete = true;

@@ -63,7 +63,7 @@ export const closePositionSchema = z.object({
   message,
 });
 
-export const modifyOrderSchema = z.object({ orderId: text, ...amounts, endedPositionsText, message });
+export const modifyOrderSchema = z.object({ orderId: text, ...amounts, takeProfit: text.exactOptional(), endedPositionsText, message });
 
 export const cancelOrderSchema = z.object({ orderId: text, message });
 

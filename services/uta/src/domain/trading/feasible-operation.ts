@@ -4,7 +4,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { quantityStepOf } from '@corvask/uta-protocol/account-readings.ts';
 import type { IBroker, OpenOrder, Position, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { holdingKey, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { holdingKey, isExitPair, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
@@ -89,6 +89,10 @@ export async function assertChangeFeasible(
     );
   }
 
+  if (change.changes.takeProfit !== undefined && !isExitPair(waiting)) {
+    const advice = 'Change the order that takes it. Before there is one, cancel this one and place it anew.';
+    throw new Error(`${action}: the take profit of order "${orderId}" cannot be changed in it. ${advice}`);
+  }
   const after = ordersLeftAfter(before, change);
   const [refusal, prices = []] = await Promise.all([
     refusing,

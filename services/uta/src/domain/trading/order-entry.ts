@@ -75,10 +75,17 @@ export function assertChangeable(broker: Abilities, waiting: LedgerOrder | undef
 
 export function readModifyOrder(input: unknown): { orderId: string; changes: OrderChanges } {
   const params = parseParams('modifyOrder', modifyOrderSchema, input);
-  const { orderId, orderType, tif, goodTillDate, totalQuantity } = params;
+  const { orderId, orderType, tif, goodTillDate, totalQuantity, takeProfit } = params;
   if (isEmpty(totalQuantity)) refuseChange('totalQuantity must be greater than 0.');
   const amounts = readAmounts(params, refuseChange);
-  return { orderId, changes: { ...amounts, ...(orderType && { orderType }), ...(tif && { tif }), ...(goodTillDate && { goodTillDate }) } };
+  const changes = {
+    ...amounts,
+    ...(isGiven(takeProfit) && { takeProfit: decimalText(takeProfit) }),
+    ...(orderType && { orderType }),
+    ...(tif && { tif }),
+    ...(goodTillDate && { goodTillDate }),
+  };
+  return { orderId, changes };
 }
 
 function refuseChange(problem: string): never {

@@ -70,11 +70,12 @@ export class OrderUpdateFinder {
 
   /** Orders of which a change or a cancellation wasn't answered. What they are like tells what came of it, unless that may still be on its way. */
   lateAnswerUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
-    return openOrders.filter(isWorking).flatMap(({ orderId, contract, order }): OrderStatusUpdate[] => {
+    return openOrders.filter(isWorking).flatMap((open): OrderStatusUpdate[] => {
+      const { orderId, contract } = open;
       const { operation, commit } = this.#options.git.orders.find(orderId)?.unansweredChanges?.at(-1) ?? {};
       if (!operation) return [];
       const name = `change of ${orderId} in ${commit?.hash}`;
-      const isMade = operation.action === 'modifyOrder' && showsChanges(order, operation.changes);
+      const isMade = operation.action === 'modifyOrder' && showsChanges(open, operation.changes);
       if (!isMade && !this.#absences.noteMissing(name)) return [];
       this.#absences.forget(name);
       return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }];

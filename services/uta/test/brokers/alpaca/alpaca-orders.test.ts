@@ -188,6 +188,7 @@ test('an exit is held against the purchase that it waits for, not against the pr
   await assertChangeFeasible(exitId('takeProfit'), { lmtPrice: '92' });
   await expect(assertChangeFeasible(exitId('stopLoss'), { auxPrice: '91' })).rejects.toThrow('a stop loss at 91 would sell at once');
   await expect(assertChangeFeasible(entry!.orderId!, { lmtPrice: '79' })).rejects.toThrow('a stop loss at 80 would sell at once');
+  await expect(assertChangeFeasible(exitId('stopLoss'), { takeProfit: '92' })).rejects.toThrow('Change the order that takes it');
   await account.assertChangeFeasible({ cancel: { orderId: exitId('stopLoss') } });
   account.stageCancelOrder({ orderId: entry!.orderId! });
   await expect(assertChangeFeasible(exitId('takeProfit'), { totalQuantity: '13' })).rejects.toThrow('ends with a draft before this one');

@@ -61,18 +61,13 @@ test('the exits that OKX makes once their order has filled are told with that or
 });
 
 const takeProfit = { price: '120' };
+const pair = { takeProfit, stopLoss: { price: '80' } };
 test.for([
-  ['okx', 'take profit', { takeProfit }, 'trigger price from 120 to 115', '115', { order: { orderType: 'MIT' } }],
-  ['bybit', 'take profit', { takeProfit }, 'trigger price from 120 to 115', '115', { order: { orderType: 'MIT' } }],
-  [
-    'okx',
-    'stop, which takes profit, too,',
-    { takeProfit, stopLoss: { price: '80' } },
-    'stop price from 80 to 85',
-    '85',
-    { order: { orderType: 'STP' }, tpsl: { takeProfit } },
-  ],
-] as const)('at %s the %s that came with an entry is moved', async ([exchange, , exits, words, auxPrice, terms]) => {
+  ['okx', 'take profit', { takeProfit }, 'trigger price from 120 to 115', { auxPrice: '115' }, { orderType: 'MIT', auxPrice: 115 }],
+  ['bybit', 'take profit', { takeProfit }, 'trigger price from 120 to 115', { auxPrice: '115' }, { orderType: 'MIT', auxPrice: 115 }],
+  ['okx', 'stop of a pair', pair, 'stop price from 80 to 85', { auxPrice: '85' }, { orderType: 'STP', auxPrice: 85 }, '120'],
+  ['okx', 'target of a pair', pair, 'take profit from 120 to 115', { takeProfit: '115.0' }, { orderType: 'STP', auxPrice: 80 }, '115'],
+] as const)('at %s the %s that came with an entry is moved', async ([exchange, , exits, words, changes, terms, target]) => {
   const { broker, clock } = exchange === 'okx' ? await openOkx() : await openExchange({ exchange, answer: bybitPerpetual().answer });
   const account = new UnifiedTradingAccount(broker, { clock, log: { info() {}, warn() {} } });
   await account.connection.connect();
@@ -83,12 +78,15 @@ test.for([
   await account.orderSync.observeExternalOrders();
   const [exit = expect.unreachable()] = await account.reader.getWaitingOrders();
 
-  const change = { orderId: exit.orderId, auxPrice };
+  const change = { orderId: exit.orderId, ...changes };
   await account.assertChangeFeasible({ modify: change });
   const { operation } = account.stageModifyOrder(change);
   expect(operationSentence(operation, { order: { ...exit, order: toWire(exit.order) } })).toContain(`Change the ${words}: Sell 2 SOL`);
   await account.push(account.commit('nearer').hash);
-  const moved = { ...terms, order: { ...terms.order, auxPrice: new Decimal(auxPrice), totalQuantity: new Decimal(2) } };
+  const moved = {
+    order: { ...terms, auxPrice: new Decimal(terms.auxPrice), totalQuantity: new Decimal(2) },
+    ...(target && { tpsl: { takeProfit: { price: target } } }),
+  };
   expect([await account.reader.getWaitingOrders(), account.git.orders.find(exit.orderId)?.terms]).toMatchObject([[moved], moved]);
   await account.close();
 });

@@ -26,6 +26,7 @@ import {
   type PendingOrderRef,
   type WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
+import { changedOpenOrder } from '@corvask/uta-protocol/order-abilities.ts';
 import { whyNotCancelled } from '@corvask/uta-protocol/outcome-words.ts';
 import { mayOpenShort, operationSentence } from '@corvask/uta-protocol/order-words.ts';
 import { toWire } from '@corvask/uta-protocol/wire-order.ts';
@@ -477,13 +478,13 @@ export class LedgerOrders {
     if (status === 'unknown') return;
     order.unansweredChanges = undefined;
     const listed = repeatsState ? undefined : stateAfter.pendingOrders.find(({ orderId }) => orderId === ref.orderId);
-    const now = listed?.order ?? order.terms?.order ?? {};
+    const now = listed ?? order.terms;
     for (const { result, ...change } of unansweredChanges) {
       const { operation } = change;
       const { action } = operation;
       const isCancellation = action === 'cancelOrder';
       if (isCancellation ? status !== 'submitted' : showsChanges(now, operation.changes)) {
-        if (!isCancellation && order.terms) order.terms = { ...order.terms, order: { ...order.terms.order, ...operation.changes } };
+        if (!isCancellation && order.terms) order.terms = changedOpenOrder(order.terms, operation.changes);
         this.#lateAnswers.set(result, { action, success: true, status: isCancellation ? status : 'submitted', orderId: ref.orderId });
       } else if (isCancellation || status !== 'cancelled') {
         // A broker may cancel an order to make a new one of it, which only the lost answer has named.
@@ -513,7 +514,7 @@ export class LedgerOrders {
     const order = this.#recordOf(orderId, commit);
     const { ref, origin, told, entry } = order;
     let terms = this.termsOf(order);
-    if (terms && result.status !== 'rejected') terms = { ...terms, order: { ...terms.order, ...changes } };
+    if (terms && result.status !== 'rejected') terms = changedOpenOrder(terms, changes);
     let newest = order;
     if (result.orderId && result.orderId !== orderId) {
       newest = this.#byId.get(result.orderId) ?? this.#create({ ...ref, orderId: result.orderId }, commit);
@@ -538,7 +539,7 @@ export class LedgerOrders {
     if (order.terms && result.changedTo) {
       const amounts = Object.entries(result.changedTo).map(([name, amount]) => [name, new Decimal(amount)]);
       const changes: OrderChanges = Object.fromEntries(amounts);
-      order.terms = { ...order.terms, order: { ...order.terms.order, ...changes } };
+      order.terms = changedOpenOrder(order.terms, changes);
       order.wasChangedThere = true;
     }
     const { changedFrom } = order;

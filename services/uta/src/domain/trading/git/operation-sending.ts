@@ -20,6 +20,7 @@ import {
 } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, Operation, OperationResult, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
+import { changedOpenOrder } from '@corvask/uta-protocol/order-abilities.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { priceProblem } from '@corvask/uta-protocol/price-problem.ts';
 import { makesWay, isCancellation, type AnyCommitStep, type CommitStep } from '@corvask/uta-protocol/replaced-orders.ts';
@@ -407,7 +408,7 @@ class CommitSending {
       return position && totalQuantity && { contract: operation.contract, order: { action: endingSide(position), totalQuantity } };
     }
     const terms = operation.action === 'modifyOrder' && operation.changes.totalQuantity && termsOf(operation.orderId);
-    return terms ? { ...operation, ...terms, order: { ...terms.order, ...operation.changes } } : undefined;
+    return terms ? { ...operation, ...changedOpenOrder(terms, operation.changes) } : undefined;
   }
 
   /** With what waits of this commit: the ledger doesn't know of that yet, nor of the new order that a change may have made of one. */

@@ -85,11 +85,13 @@ export interface OrderRecord {
 export const orderSide = (order: Partial<WireOrder>): Side => (order.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
 
 /** Whether an order is as a change was to make it. */
-export const showsChanges = (order: Partial<WireOrder>, changes: OrderChanges): boolean =>
-  Object.entries(changes).every(([name, value]) => {
-    const now = order[name as keyof OrderChanges];
+export function showsChanges(one: Pick<LedgerOrder, 'order' | 'tpsl'> | undefined, changes: OrderChanges): boolean {
+  const terms = { ...one?.order, takeProfit: one?.tpsl?.takeProfit?.price };
+  return Object.entries(changes).every(([name, value]) => {
+    const now = terms[name as keyof OrderChanges];
     return Decimal.isDecimal(value) ? decimalIfSet(now)?.eq(value) : now === value;
   });
+}
 
 /** The order that goes on in the place of this one, or this one itself. */
 export function newestOf(order: OrderRecord): OrderRecord {
