@@ -288,9 +288,65 @@ test.for(['Alpaca', 'OKX'] as const)(
   },
 );
 
+type AtAlpaca = Awaited<ReturnType<(typeof venues)['Alpaca']>>;
+
+/** Lets the stop go out again that comes first, and no answer arrive for a minute from the next one on. */
+function goAwayWithSecondStop({ requests, sale, fail, clock, heal }: Venue): void {
+  const push = requests.push.bind(requests);
+  let count = 0;
+  requests.push = (name) => {
+    if (name === sale) count += 1;
+    if (name === sale && count === 2) {
+      fail('drop');
+      clock.after(60_000, heal);
+    }
+    return push(name);
+  };
+}
+
+const [waitsAgain, isAway] = [/ waits again, but/, / may guard the position no more, /].map((words) => expect.stringMatching(words));
+test.for([
+  ['whose order is lost', ['AAPL', 'AAPD'], goAwayWithSecondStop, [waitsAgain, waitsAgain], /^Sell 1 AAPD .* → waits at the broker$/],
+  [
+    'which the price has passed',
+    ['AAPL', 'AAPD'],
+    ({ alpaca }: AtAlpaca) => alpaca.setPrice('AAPD', '0.3'),
+    [waitsAgain, isAway],
+    /the price is 0.3 now/,
+  ],
+  [
+    'which is like the first and whose order is lost',
+    ['AAPL', 'AAPL'],
+    goAwayWithSecondStop,
+    [waitsAgain],
+    / has not arrived at the broker$/,
+  ],
+] as const)('of two stops that are to come back, one %s is told by itself', async ([, symbols, act, closes, last]) => {
+  await using venue = await venues.Alpaca();
+  const { account, clock } = venue;
+  const nerithIds = symbols.map((symbol) => `alpaca|${symbol}`);
+  const terms = { totalQuantity: '1', tif: 'GTC' } as const;
+  for (const nerithId of nerithIds) account.stagePlaceOrder({ ...terms, nerithId, action: 'BUY', orderType: 'MKT' });
+  for (const nerithId of nerithIds) account.stagePlaceOrder({ ...terms, nerithId, action: 'SELL', orderType: 'STP', auxPrice: '0.4' });
+  const stops = (await account.push(account.commit('In').hash)).submitted.slice(nerithIds.length);
+  const sales = [...new Set(nerithIds)].map((nerithId) => {
+    return { nerithId, cancelFirst: stops.flatMap(({ orderId = '' }, index) => (nerithIds[index] === nerithId ? orderId : [])) };
+  });
+  venue.fail(503, new RegExp(`^${venue.sale}`));
+  clock.after(300_000, () => {
+    venue.heal();
+    act(venue);
+  });
+  await sellAll(venue, sales);
+  await followOrders(venue, 900);
+  const told = account.git.status().refused?.flatMap(({ operations }) => operations) ?? [];
+  expect(told.filter((one) => one.startsWith('Close'))).toEqual(closes);
+  const { hash = '' } = account.git.exportState().commits.findLast(({ completes }) => completes) ?? {};
+  expect(account.git.log({ hash })[0]?.operations.at(-1)?.change).toMatch(last);
+});
+
 const tenShares = { nerithId: 'alpaca|AAPL', totalQuantity: '10', tif: 'GTC' } as const;
 const stopOfTen = { ...tenShares, action: 'SELL', orderType: 'STP', auxPrice: '80' } as const;
-type AtAlpaca = Awaited<ReturnType<(typeof venues)['Alpaca']>>;
 
 test.for<[deed: string, act: (venue: AtAlpaca) => unknown, left: string[], held: number]>([
   [

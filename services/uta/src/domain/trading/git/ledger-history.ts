@@ -97,7 +97,7 @@ export class LedgerHistory {
     this.ledgerOrders.addCommit(commit);
     if (commit.completes) {
       const completed = this.commits.findLastIndex(({ hash }) => hash === commit.completes);
-      const tries = this.commits.slice(completed).filter(({ hash, completes }) => [hash, completes].includes(commit.completes));
+      const tries = this.commits.slice(completed, -1).filter(({ hash, completes }) => [hash, completes].includes(commit.completes));
       for (const earlier of tries) this.ledgerOrders.noteExitsBack(commit, earlier);
     }
     this.lostStops.addCommit(commit);

@@ -279,19 +279,28 @@ export class LedgerOrders {
     return result.status === 'unknown' && this.answerTo(result).status === 'rejected';
   }
 
+  /** What an operation is about: an order that is to be cancelled, or else the holding. */
+  subjectOf(operation: Operation | Operation<WireOrder>): string {
+    if ('contract' in operation) return holdingKey(operation.contract);
+    if (!('orderId' in operation)) return '';
+    const { origin } = this.find(operation.orderId) ?? {};
+    return operation.action === 'modifyOrder' && origin ? holdingKey(origin.contract) : this.newestId(operation.orderId);
+  }
+
   /** Exits are back that an earlier commit had cancelled: whoever reads of that one shall know. */
   noteExitsBack({ operations, results }: GitCommit<WireOrder>, earlier: GitCommit<WireOrder>): void {
     const exits = operations.filter((_, index) => results[index] && isAccepted(results[index]));
-    const [back] = exits;
-    if (!back) return;
     const sentences = exits.map((exit) => operationSentence(exit));
     for (const [index, recorded] of earlier.results.entries()) {
+      const operation = earlier.operations[index];
+      const back = operation && exits.find((exit) => this.subjectOf(exit) === this.subjectOf(operation));
+      if (!back) continue;
       const result = this.answerTo(recorded);
       const error = withExitBack(result.error, back);
       // They are brought back anew only once an earlier try has turned out not to have arrived.
       const isEarlierTry = result.status === 'unknown' || result.error === neverArrivedText;
       if (error && error !== result.error) this.#correct(result, { ...result, error });
-      else if (isEarlierTry && sentences.includes(operationSentence(earlier.operations[index]!))) {
+      else if (isEarlierTry && sentences.includes(operationSentence(operation))) {
         this.#correct(result, failedResult(result.action, arrivedLaterText));
       }
     }

@@ -368,7 +368,6 @@ export class TradingGit extends LedgerReader {
     if (!isDecision(commit) || sentAt < now - exitsReturnWithinMs || this.#completed.has(commit)) return false;
     const lastTry = this.history.commits.findLast(({ completes }) => completes === hash);
     if (!lastTry) return repeatsState === true || results.some((result) => this.orders.answerTo(result) !== result);
-    if (!lastTry.results.every((result) => this.orders.hasNeverArrived(result))) return false;
     // A broker may take no orders for a while and answer all else. The next try comes once the exits have been missing for twice as long.
     const triedAt = Date.parse(lastTry.timestamp);
     return now - triedAt > Math.min(triedAt - sentAt, maxReturnPauseMs);
@@ -384,8 +383,14 @@ export class TradingGit extends LedgerReader {
     const steps = commitStepsOf(operations, termsOf, this.#lastPositions);
     for (const [index, result] of results.entries()) if (steps[index]) steps[index].result = this.orders.answerTo(result);
     const countThen = this.history.commits.indexOf(commit) + 1;
+    const tries = this.history.commits.slice(countThen).filter(({ completes }) => completes === commit.hash);
+    // Each position by itself: another one's stop may be back.
+    const isBackOrRefused = (holding: string | undefined) =>
+      tries.some(({ operations: exits, results: answers }) =>
+        answers.some((answer, index) => this.orders.subjectOf(exits[index]!) === holding && !this.orders.hasNeverArrived(answer)),
+      );
     const missing = steps.filter(({ index, operation, holding, replacedBy }) => {
-      if (!this.history.lostStops.lossIn(commit, index)) return false;
+      if (!this.history.lostStops.lossIn(commit, index) || isBackOrRefused(holding)) return false;
       // What is still open may have sold the position, or be the stop itself.
       if (steps.some((one) => one.holding === holding && one.result?.status === 'unknown')) return false;
       return !replacedBy.some((one) => this.isOvertaken(one.operation, countThen, [operation]));
@@ -524,7 +529,7 @@ export class TradingGit extends LedgerReader {
       isOvertaken: ({ operation, isExit, replaces }) =>
         decidedAfter !== undefined && this.isOvertaken(operation, decidedAfter, isExit ? [] : replaces.map((one) => one.operation)),
     });
-    const traded = gone.map((one) => this.#subjectOf(one));
+    const traded = gone.map((one) => this.orders.subjectOf(one));
     const state = await this.#stateAfter(maxStateAfterMs, isBehind, traded);
     const commit = {
       hash,
@@ -560,25 +565,17 @@ export class TradingGit extends LedgerReader {
    * had so many commits.
    */
   isOvertaken(operation: AnyOperation, commitCount: number, replaced: readonly AnyOperation[] = []): boolean {
-    const subject = this.#subjectOf(operation);
-    const replacedOrders = replaced.map((one) => this.#subjectOf(one));
+    const subject = this.orders.subjectOf(operation);
+    const replacedOrders = replaced.map((one) => this.orders.subjectOf(one));
     return this.history.commits.slice(commitCount).some(
       (commit) =>
         isOwnersDecision(commit) &&
         commit.operations.some((one, index) => {
           if (!commit.results[index] || !wasSent(this.orders.answerTo(commit.results[index]))) return false;
-          if (one.action === 'cancelOrder') return replacedOrders.includes(this.#subjectOf(one));
-          return [this.#subjectOf(one), 'orderId' in one && this.orders.newestId(one.orderId)].includes(subject);
+          if (one.action === 'cancelOrder') return replacedOrders.includes(this.orders.subjectOf(one));
+          return [this.orders.subjectOf(one), 'orderId' in one && this.orders.newestId(one.orderId)].includes(subject);
         }),
     );
-  }
-
-  /** What the owner may decide about otherwise before an operation goes out: an order that is to be cancelled, or else the holding. */
-  #subjectOf(operation: AnyOperation): string {
-    if ('contract' in operation) return holdingKey(operation.contract);
-    if (!('orderId' in operation)) return '';
-    const { origin } = this.orders.find(operation.orderId) ?? {};
-    return operation.action === 'modifyOrder' && origin ? holdingKey(origin.contract) : this.orders.newestId(operation.orderId);
   }
 
   /**
