@@ -207,7 +207,7 @@ test.each([
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2, or they open a new position: 7. Cancel the others: 8',
-    'Together, your other orders to sell are for more than is left. Change the quantity of one to 2 in Brivora, under “Working orders”, of your stop if there is one, and cancel the others.',
+    'Together, your other orders to sell are for more than is left. Change the quantity of one to 2 in Brivora, under “Working orders”, of your stop if there is one, and cancel those that don’t belong to it.',
   ],
   [
     'Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',

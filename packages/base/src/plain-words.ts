@@ -208,7 +208,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*\. Cancel the others\b.*$/s,
-    '$1Together, your other orders to $2 are for more than is left. Change the quantity of one to $3 {working}, of your stop if there is one, and cancel the others.',
+    '$1Together, your other orders to $2 are for more than is left. Change the quantity of one to $3 {working}, of your stop if there is one, and cancel those that don’t belong to it.',
   ],
   [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*$/s,
