@@ -341,8 +341,11 @@ test.for([
   await followOrders(venue, 900);
   const told = account.git.status().refused?.flatMap(({ operations }) => operations) ?? [];
   expect(told.filter((one) => one.startsWith('Close'))).toEqual(closes);
-  const { hash = '' } = account.git.exportState().commits.findLast(({ completes }) => completes) ?? {};
+  const { commits } = account.git.exportState();
+  const { hash = '' } = commits.findLast(({ completes }) => completes) ?? {};
   expect(account.git.log({ hash })[0]?.operations.at(-1)?.change).toMatch(last);
+  const readAgain = new LedgerReader(await LedgerHistory.read(JSON.parse(JSON.stringify(commits))), clock);
+  expect(readAgain.log({ limit: 9 }).slice(1)).toEqual(account.git.log({ limit: 9 }).slice(1)); // the broker has yet to be asked for the last try
 });
 
 const tenShares = { nerithId: 'alpaca|AAPL', totalQuantity: '10', tif: 'GTC' } as const;

@@ -293,14 +293,16 @@ export class LedgerOrders {
     const sentences = exits.map((exit) => operationSentence(exit));
     for (const [index, recorded] of earlier.results.entries()) {
       const operation = earlier.operations[index];
-      const back = operation && exits.find((exit) => this.subjectOf(exit) === this.subjectOf(operation));
-      if (!back) continue;
+      const isForSame = (exit: Operation<WireOrder>) => operation !== undefined && this.subjectOf(exit) === this.subjectOf(operation);
+      // They are brought back anew only once an earlier try has turned out not to have arrived.
+      const earlierTry = this.#orderByResult.get(recorded);
+      if (earlierTry?.result === recorded && operations.some(isForSame)) this.noteNeverArrived(earlierTry);
+      const back = exits.find(isForSame);
+      if (!operation || !back) continue;
       const result = this.answerTo(recorded);
       const error = withExitBack(result.error, back);
-      // They are brought back anew only once an earlier try has turned out not to have arrived.
-      const isEarlierTry = result.status === 'unknown' || result.error === neverArrivedText;
       if (error && error !== result.error) this.#correct(result, { ...result, error });
-      else if (isEarlierTry && sentences.includes(operationSentence(operation))) {
+      else if (result.error === neverArrivedText && sentences.includes(operationSentence(operation))) {
         this.#correct(result, failedResult(result.action, arrivedLaterText));
       }
     }
