@@ -42,9 +42,12 @@ export function manualClock(start = Date.UTC(2030, 0, 1)) {
 const turnsAStep = 20;
 const stepMs = 50;
 
+/** Whether this process waits for the disk. */
+const usesFiles = (): boolean => process.getActiveResourcesInfo().some((name) => /^(?:FSReq|CloseReq)/.test(name));
+
 /**
- * A clock whose time passes by itself, as long as a timer of it is set: a moment for every few turns of the event loop. A minute of
- * waiting takes no time, and on a busy machine nothing comes too late.
+ * A clock whose time passes by itself, as long as a timer of it is set: a moment for every few turns of the event loop, and none while a file is
+ * read or written. A minute of waiting takes no time, and on a busy machine nothing comes too late.
  */
 export function eagerClock(): Clock & Pick<ReturnType<typeof manualClock>, 'set' | 'advance'> {
   const clock = manualClock();
@@ -52,7 +55,7 @@ export function eagerClock(): Clock & Pick<ReturnType<typeof manualClock>, 'set'
   async function run() {
     while (clock.waiting().length > 0) {
       for (let turn = 0; turn < turnsAStep; turn += 1) await settled();
-      await clock.advance(stepMs);
+      if (!usesFiles()) await clock.advance(stepMs);
     }
     isRunning = false;
   }
