@@ -52,6 +52,9 @@ function openLedger(positions: Position[]) {
   return { add, roll, uncovered: () => history.lostCovers.uncovered };
 }
 
+/** How long this thread has worked, in milliseconds: the machine may keep it waiting at any moment. */
+const worked = () => process.threadCpuUsage().user / 1000;
+
 test('a roll whose other half waits is told, also after that was changed at a broker that gives it another number', () => {
   const [call, nextCall] = [position(callOf('S', 9), -1), position(callOf('S', 10), -1)];
   const { add, roll, uncovered } = openLedger([position(sharesOf('S'), 100), call]);
@@ -65,11 +68,11 @@ test('a roll whose other half waits is told, also after that was changed at a br
   expect(uncovered()).toMatchObject([{ waitsFor: 'nothing' }]);
 });
 
-test('years of trading beside hundreds of covered calls and rolls that wait are read within seconds', () => {
+test('beside hundreds of covered calls and rolls that wait, a commit costs a small part of what it takes to look at all of them', () => {
   const symbols = Array.from({ length: 300 }, (_, index) => `S${index}`);
   const held = symbols.flatMap((symbol) => [position(sharesOf(symbol), 100), position(callOf(symbol, 9), -1)]);
   const { add, roll, uncovered } = openLedger(held);
-  const began = performance.now();
+  const began = worked();
   for (const [index, symbol] of symbols.entries()) {
     const call = held[index * 2 + 1]!;
     roll(call, position(callOf(symbol, 10), -1), [
@@ -83,7 +86,10 @@ test('years of trading beside hundreds of covered calls and rolls that wait are 
       [{ status: 'filled', filledQty: new Decimal(quantityDelta).abs().toFixed(), filledPrice: '1' }],
     );
   for (let count = 0; count < 3000; count += 1) change(count % 300, count % 600 < 300 ? '1' : '-1');
-  expect(performance.now() - began).toBeLessThan(6000);
+  const ended = worked();
+  for (let count = 0; count < 20; count += 1) openLedger(held);
+  const lookAtAll = (worked() - ended) / 20;
+  expect((ended - began) / 3300).toBeLessThan(lookAtAll / 4); // about a fifteenth; as much as all of it where each commit looks at everything
   change(0, '-100');
   expect(uncovered().map(({ contracts: [contract] }) => contract?.symbol)).toEqual(['S0']);
 });
@@ -91,9 +97,9 @@ test('years of trading beside hundreds of covered calls and rolls that wait are 
 test('two bids that take the place of those before them, every day for years, are read within seconds', () => {
   const share = position(sharesOf('S'), 100);
   const { add } = openLedger([share]);
-  const began = performance.now();
+  const began = worked();
   let day = 0;
-  for (; day < 2000 && performance.now() - began < 6000; day += 1) {
+  for (; day < 2000 && worked() - began < 6000; day += 1) {
     const cancelled = ['one', 'other'].map((name) => ({ status: 'cancelled' as const, orderId: `${name} ${day - 1}` }));
     const placed = ['one', 'other'].map((name) => ({ status: 'submitted' as const, orderId: `${name} ${day}` }));
     const cancellations = cancelled.map(({ orderId }) => ({ action: 'cancelOrder' as const, orderId }));
