@@ -564,6 +564,22 @@ test.for<[string, object, object]>([
   expect(await opened.broker.expandContract?.(key, filters)).toMatchObject(expected);
 });
 
+test('held options are asked for once, also those that the gateway no longer knows, and what else is asked gets its turn between them', async () => {
+  await using opened = await openGateway();
+  const { gateway, broker } = opened;
+  gateway.fail({ request: 'instrument', act: { code: 200, message: 'No security definition has been found' }, times: Infinity });
+  const options = [900001, 900002, 900003, 910020, 910021, 910022];
+  for (const conId of options) gateway.book.positions.set(conId, { size: new Decimal(1), cost: new Decimal(5) });
+  const countQuestions = () => gateway.requests.filter((request) => request === 'instrument').length;
+  await broker.getPositions();
+  await broker.getPositions();
+  expect(countQuestions()).toBeLessThan(options.length);
+  await eventually(() => expect(countQuestions()).toBe(options.length));
+  await broker.getPositions();
+  await broker.getPositions();
+  expect(countQuestions()).toBe(options.length);
+});
+
 test('a search finds shares with what derives from them, and issuers as directories', async () => {
   await using opened = await open();
   const { broker } = opened;

@@ -1,4 +1,5 @@
 // The broker numbers its instruments, and these numbers are the native keys. An issuer of bonds has none: it is a directory.
+import { WriteQueue } from '@corvask/base/write-queue.ts';
 import { Contract, copyContract, type ContractDescription } from '@corvask/ibkr/contract.ts';
 import type { ContractExpansion, ExpandFilters, OpenOrder, OptionGridRow } from '@corvask/uta-protocol/broker.ts';
 import type { OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
@@ -89,6 +90,9 @@ export function instrumentCatalog(link: GatewayLink) {
   const describedContracts = new Map<number, Contract>();
   /** How many of the unit in which an instrument is quoted are one of its currency. */
   const magnifiers = new Map<number, number>();
+  /** Hundreds of options may be held: each is asked for once, one after another, so that all else that is asked gets its turn between them. */
+  const descriptionQueue = new WriteQueue();
+  const optionsAskedFor = new Set<number>();
 
   async function fetchInstruments(query: ContractQuery): Promise<Instrument[]> {
     try {
@@ -135,11 +139,15 @@ export function instrumentCatalog(link: GatewayLink) {
     return magnifiers.get(conId) ?? 1;
   }
 
-  /** Positions and orders don't say whether an option is settled in money. The next look knows it: none waits for what is only for words. */
+  /** Positions and orders don't say whether an option is settled in money. A later look knows it: none waits for what is only for words. */
   function withSettlement(contract: Contract): Contract {
     const { conId, secType } = contract;
     const described = describedContracts.get(conId);
-    if (secType === 'OPT' && !described) findByConId(conId).catch(() => undefined);
+    if (secType === 'OPT' && !described && !optionsAskedFor.has(conId)) {
+      optionsAskedFor.add(conId);
+      const describe = async () => optionsAskedFor.has(conId) && findByConId(conId);
+      descriptionQueue.run(describe).catch(() => optionsAskedFor.clear()); // the next look begins anew
+    }
     return described?.isCashSettled ? Object.assign(copyContract(contract), { isCashSettled: true }) : contract;
   }
 
