@@ -401,6 +401,23 @@ test.for([
   expect(account.git.commitCount).toBeLessThanOrEqual(commitCount + fills.length);
 });
 
+test('an order that fills part by part is never told to be for too much, also where a page has listed the orders a moment ago', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { gateway, account, clock } = opened;
+  hold(opened, AAPL, 400);
+  hold(opened, call, -4);
+  await passMinutes(opened);
+  await trade(opened, [[call, 'BUY', '0.05', '4']]);
+  for (let part = 0; part < 3; part += 1) {
+    await pause(6_000, clock);
+    await account.reader.listOpenOrders();
+    await pause(4_000, clock);
+    gateway.fill(gateway.orders.at(-1)!.permId, 1);
+    await account.orderSync.sync({ maxListAgeMs: 5_000 });
+    expect(account.git.status().refused).toBeUndefined();
+  }
+});
+
 const bothPuts = [
   'A written option can cost more than planned: AAPL put 100 2030-01-18 and AAPL put 90 2030-02-15',
   'You may have to buy 200 AAPL for 19000.00 USD, however little they are worth then. Buy back what you don’t want of that',

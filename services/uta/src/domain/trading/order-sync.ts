@@ -136,7 +136,10 @@ export class OrderSync {
     const { broker, connection, reader, git, clock } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     const failures: unknown[] = [];
-    const openOrders = git.getPendingOrderIds().length > 0 ? await reader.listOpenOrders([], maxListAgeMs) : [];
+    const listed = git.getPendingOrderIds().length > 0 ? await reader.listOpenOrders([], maxListAgeMs) : [];
+    // What has filled a part is recorded with the positions of this moment: beside these, an older list has orders for more than is left.
+    const hasPartFills = this.#updateFinder.partFillUpdates(listed ?? []).length > 0;
+    const openOrders = hasPartFills && maxListAgeMs > 0 ? await reader.listOpenOrders() : listed;
     const unlisted = this.#pendingOrdersToAsk(openOrders);
     const pending = unlisted.slice(0, maxUnlisted);
     // As the ledger has them, until it's their turn.
