@@ -425,6 +425,25 @@ test.for([
   }
 });
 
+test('an order that fills as much between every two looks is told as no change, and counts once', async () => {
+  await using opened = await openAtGateway();
+  const { account, gateway, clock, push } = opened;
+  gateway.book.positions.set(call, { size: new Decimal(1), cost: new Decimal(5) });
+  const look = async () => {
+    await clock.advance(10_000);
+    await account.orderSync.sync({ maxListAgeMs: 5000 });
+  };
+  for (let looks = 0; looks < 12; looks += 1) await look();
+  account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '100', tif: 'DAY' });
+  await push();
+  for (let part = 0; part < 20; part += 1) {
+    gateway.fill(gateway.orders[0]!.permId, 5);
+    await look();
+  }
+  expect(toldBy(account)).toBeUndefined();
+  expect(account.git.tradeHistory()).toMatchObject([{ source: 'order', quantity: '100' }]);
+});
+
 test('a stop that its broker has filled and forgotten is no work of others', async () => {
   await using opened = await openAtAlpaca({ cash: '100000' });
   const { account, alpaca, push } = opened;

@@ -142,14 +142,17 @@ export class PositionChanges {
     if (isSame && isCurrent()) await git.record(openingCommit(positions), state);
   }
 
-  /** Whether an order has ended, or may have, that the ledger still has as waiting. */
+  /** Whether an order has ended, or may have, that the ledger still has as waiting, or has filled one more part, as it may before each look. */
   async #mayBeFills(changes: readonly PositionChange[]): Promise<boolean> {
-    const { git, readPendingOrders } = this.#options;
+    const { git, readPendingOrders, partlyFilledOrders } = this.#options;
     const symbols = new Set(changes.map(({ contract }) => contract.symbol));
     const waiting = git.orders.waitingOrders().flatMap(({ ref }) => (symbols.has(ref.symbol) ? [ref] : []));
     if (waiting.length === 0) return false;
+    const uncountedIn = (open: OpenOrder) => git.orders.uncountedFill(open).quantity;
+    const uncountedBefore = new Map(partlyFilledOrders().map((open) => [open.orderId, uncountedIn(open)]));
     const orders = await readPendingOrders(waiting).catch((): OpenOrder[] => []);
-    return orders.length < waiting.length || !orders.every(isWorking);
+    const isAsBefore = (open: OpenOrder) => isWorking(open) && uncountedIn(open).lte(uncountedBefore.get(open.orderId) ?? 0);
+    return orders.length < waiting.length || !orders.every(isAsBefore);
   }
 
   async #book(changes: readonly FoundChange[], news: readonly FoundChange[], positions: readonly Position[]): Promise<void> {
