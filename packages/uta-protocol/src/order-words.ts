@@ -252,6 +252,9 @@ function turnTerm(
 /** Whether an order opens a position, as its words tell: a stop that is also for what waits to be bought opens none. */
 export const opensBesides = ({ terms }: OperationWords): boolean => terms.some(({ name }) => name === 'held' || name === 'short');
 
+/** Whether an order sells shares, or the like, that aren't held. Not so where it isn't known what is held. */
+export const opensShort = ({ terms }: OperationWords): boolean => terms.some((term) => term.opensShort);
+
 /** Which other limit orders its exchange makes smaller for an order, since together they are for more than is held. */
 function shrinkTerms(one: AnyOpenOrder, { position, openOrders = [], formats = plainFormats }: WordsContext): OperationWords['terms'] {
   const toShrink = ordersToShrink(openOrders, one, position);

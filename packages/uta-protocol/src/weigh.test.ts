@@ -841,6 +841,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'About 100.00 USD',
   ],
   [
+    'the sum of a purchase, not of the stop for a bid that waits',
+    [placing('SELL', 10, stop(90), instrument('IBM')), placing('BUY', 1)],
+    { orders: [waitingOrder('1', 'BUY', 10, limit(95), { contract: instrument('IBM') })] },
+    'About 100.00 USD',
+  ],
+  [
     'the sum of a call that ends with its shares',
     [placing('SELL', 100), placing('BUY', 1, limit(2), call)],
     { held: [holding(100), heldOption(1, call, 'short')] },
