@@ -398,13 +398,12 @@ test.for([
     const reasons = toldBy(opened).map(([, reason]) => reason);
     expect(reasons).toEqual(size ? [expect.stringMatching(`deliver ${size} .* still waits`)] : []);
   }
-  expect(account.git.commitCount).toBeLessThanOrEqual(commitCount + fills.length);
+  expect(account.git.commitCount).toBe(commitCount + told.length); // hundreds of parts that change no cover leave no trace
 });
 
 test('an order that fills part by part is never told to be for too much, also where a page has listed the orders a moment ago', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { gateway, account, clock } = opened;
-  hold(opened, AAPL, 400);
   hold(opened, call, -4);
   await passMinutes(opened);
   await trade(opened, [[call, 'BUY', '0.05', '4']]);

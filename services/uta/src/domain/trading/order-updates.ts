@@ -5,7 +5,7 @@ import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
-import { countedQuantity } from './git/fills.ts';
+import { countedQuantity, signed } from './git/fills.ts';
 import { idleOrders, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
@@ -13,7 +13,7 @@ import type { TradingGit } from './git/trading-git.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
-  git: Pick<TradingGit, 'orders' | 'idleOrders' | 'hasWrittenOptions'>;
+  git: Pick<TradingGit, 'orders' | 'idleOrders' | 'lostCovers'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
   warn: (line: string) => void;
@@ -82,14 +82,19 @@ export class OrderUpdateFinder {
     });
   }
 
-  /** Orders that have filled a part and go on, where options are written: that part may cover them, or take their cover. */
+  /** Orders that have filled a part and go on, where written options are covered by more or less with that. All else has time until the order ends. */
   partFillUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
-    const { git } = this.#options;
-    return openOrders.filter(isWorking).flatMap(({ orderId, contract, order }): OrderStatusUpdate[] => {
-      const known = git.hasWrittenOptions(contract.symbol) ? git.orders.find(orderId) : undefined;
-      const isNews = known && decimalIfSet(order.filledQuantity)?.gt(countedQuantity(known));
-      return isNews ? [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted' }] : [];
+    const { orders, lostCovers } = this.#options.git;
+    const fills = openOrders.filter(isWorking).flatMap(({ orderId, contract, order }) => {
+      const known = orders.find(orderId);
+      const added = known && decimalIfSet(order.filledQuantity)?.sub(countedQuantity(known));
+      return added?.gt(0) ? [{ orderId, contract, size: signed(order.action, added) }] : [];
     });
+    const symbols = [...new Set(fills.map(({ contract }) => contract.symbol))];
+    const changed = symbols.filter((symbol) => lostCovers.isChangedBy(symbol, fills));
+    return fills.flatMap(({ orderId, contract: { symbol } }): OrderStatusUpdate[] =>
+      changed.includes(symbol) ? [{ orderId, symbol, previousStatus: 'submitted', currentStatus: 'submitted' }] : [],
+    );
   }
 
   /**

@@ -22,6 +22,7 @@ import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
 import type { LedgerHistory } from './ledger-history.ts';
+import type { LostCovers } from './lost-covers.ts';
 import type { LostStops } from './lost-stops.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
@@ -75,9 +76,8 @@ export class LedgerReader {
     return this.history.lostStops.idleOrders;
   }
 
-  /** Whether options of this symbol are written, or wait to be. */
-  hasWrittenOptions(symbol: string): boolean {
-    return this.history.lostCovers.hasWritten(symbol);
+  get lostCovers(): Pick<LostCovers, 'isChangedBy'> {
+    return this.history.lostCovers;
   }
 
   getPendingOrderIds(): PendingOrderRef[] {

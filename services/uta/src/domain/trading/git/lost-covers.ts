@@ -14,9 +14,12 @@ import { orderSide, type OrderRecord } from './order-record.ts';
 type Orders = Pick<LedgerOrders, 'fills' | 'isCountedOn' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
 
 /** Some of an option, or of what may cover it. Its size is below zero for what is owed. */
-interface Part {
+export interface Holding {
   contract: Contract;
   size: Decimal;
+}
+
+interface Part extends Holding {
   /** "toWrite": an option that waits to be written. "toCome": another order on which the owner counts. */
   state: 'held' | 'toWrite' | 'toCome';
 }
@@ -70,9 +73,12 @@ export class LostCovers {
     return [...this.#covers.values()].flatMap(({ uncovered }) => uncovered ?? []);
   }
 
-  /** Whether options of this symbol are written, or wait to be. */
-  hasWritten(symbol: string): boolean {
-    return (this.#bySymbol.get(symbol)?.written ?? []).length > 0;
+  /** Whether written options of a symbol have more or less cover with what orders have filled since the newest commit. */
+  isChangedBy(symbol: string, fills: readonly Holding[]): boolean {
+    const { parts = [], written = [] } = this.#bySymbol.get(symbol) ?? {};
+    const held = parts.filter(({ state }) => state === 'held');
+    const heldNow = withoutRepeats([...held, ...fills.filter(({ contract }) => contract.symbol === symbol)]);
+    return written.some(({ right, now }) => !obligationWith(heldNow, symbol, right).quantity.eq(now.quantity));
   }
 
   /** `LedgerOrders` has the commit before it comes here. */
@@ -158,22 +164,27 @@ export class LostCovers {
   }
 }
 
-function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOptions[] {
-  const held = parts.filter(({ state }) => state === 'held');
-  const planned = [...Map.groupBy(parts, ({ contract }) => contract.nerithId).values()].map((same) => ({
+/** Each instrument once, with all that there is of it. */
+const withoutRepeats = (holdings: readonly Holding[]): Holding[] =>
+  [...Map.groupBy(holdings, ({ contract }) => contract.nerithId).values()].map((same) => ({
     contract: same[0]!.contract,
     size: Decimal.sum(...same.map(({ size }) => size)),
   }));
-  const obligationWith = (holdings: readonly Pick<Part, 'contract' | 'size'>[], right: 'C' | 'P') => {
-    const positions = holdings.map(({ contract, size }) => ({ contract, ...sideAndQuantity(size) }));
-    return obligationOf(positions, symbol, right);
-  };
+
+function obligationWith(holdings: readonly Holding[], symbol: string, right: 'C' | 'P'): Obligation {
+  const positions = holdings.map(({ contract, size }) => ({ contract, ...sideAndQuantity(size) }));
+  return obligationOf(positions, symbol, right);
+}
+
+function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOptions[] {
+  const held = parts.filter(({ state }) => state === 'held');
+  const planned = withoutRepeats(parts);
   return rights.flatMap((right) => {
     const written = parts.filter(({ contract, size, state }) => contract.right?.startsWith(right) && size.lt(0) && state !== 'toCome');
     if (written.length === 0) return [];
     const size = Decimal.sum(...written.map((one) => one.size.neg().mul(multiplierOf(one.contract.multiplier))));
     const toWrite = written.flatMap(({ contract, state }) => (state === 'toWrite' ? contract : []));
-    return [{ symbol, right, size, toWrite, now: obligationWith(held, right), planned: obligationWith(planned, right) }];
+    return [{ symbol, right, size, toWrite, now: obligationWith(held, symbol, right), planned: obligationWith(planned, symbol, right) }];
   });
 }
 
