@@ -372,6 +372,22 @@ test.for([
   expect(await broker.getOrder(orderId)).toMatchObject({ onlyReduces: true });
 });
 
+test('an exit that Hyperliquid’s app has set for a whole position says before the change that it has to be placed anew', async () => {
+  const { broker, requests } = await open('hyperliquid', wallet, (request) => {
+    const answer = hyperliquidAnswer(request) as { order: { order: object } };
+    if (!request.body.includes('orderStatus')) return answer;
+    const forPosition = { ...waitingTrigger, isPositionTpsl: true, sz: '0.0', origSz: '0.0' };
+    return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...forPosition } } };
+  });
+  const nearer = { action: 'modifyOrder', orderId: '7@SOL/USDC:USDC', changes: { auxPrice: new Decimal(81) } } as const;
+  const error = 'Hyperliquid cannot change such an order: cancel it and place another';
+  expect([await broker.requestProblem?.(nearer), await broker.modifyOrder(nearer.orderId, nearer.changes)]).toMatchObject([
+    error,
+    { error },
+  ]);
+  expect(requests.filter(({ url }) => url.pathname === '/exchange')).toEqual([]);
+});
+
 test.for([
   [
     place(spot, 'BUY', 'MKT', { cashQty: '50.55' }),
