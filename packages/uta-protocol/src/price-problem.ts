@@ -2,7 +2,7 @@ import { Decimal } from 'decimal.js';
 import type { Position, Quote, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import { exitProblem, type OrderWithPrices } from './order-abilities.ts';
-import { decimalIfSet, endingSide } from './holding.ts';
+import { decimalIfSet, endingSide, limitsLoss } from './holding.ts';
 import { marketPricesOf, type QuotedPrices } from './market-price.ts';
 
 /** Without offers beside it, an older trade says nothing of the price now. */
@@ -36,10 +36,13 @@ export function priceProblem(trade: OrderWithExits, prices: readonly Decimal[]):
   return problems.includes(undefined) ? undefined : problems[0];
 }
 
-/** Whether a stop would not wait for its price any more. */
-export function isStopReached({ action, orderType, auxPrice }: OrderWithPrices, price: Decimal): boolean {
-  const stop = orderType.startsWith('STP') ? decimalIfSet(auxPrice) : undefined;
-  return stop !== undefined && (action === 'BUY' ? stop.lte(price) : stop.gte(price));
+/** A purchase waits for a higher price as a stop, and for a lower one where it takes a profit. */
+const waitsForRise = ({ action, orderType }: OrderWithPrices): boolean => (action === 'BUY') === limitsLoss(orderType);
+
+/** Whether a stop, or what takes a profit at the market, would not wait for its price any more. */
+export function isStopReached(order: OrderWithPrices, price: Decimal): boolean {
+  const stop = /^(?:STP|MIT)/.test(order.orderType) ? decimalIfSet(order.auxPrice) : undefined;
+  return stop !== undefined && (waitsForRise(order) ? stop.lte(price) : stop.gte(price));
 }
 
 /**
@@ -64,6 +67,6 @@ function problemAt(price: Decimal, { order, tpsl = {} }: OrderWithExits): string
   const limit = order.orderType === 'LMT' ? decimalIfSet(order.lmtPrice) : undefined;
   if (limit) return exitProblem(order, tpsl, buys ? Decimal.min(limit, price) : Decimal.max(limit, price));
   if (!isStopReached(order, price)) return undefined;
-  const stop = decimalIfSet(order.auxPrice)?.toFixed();
-  return `the price is ${price.toFixed()} now, so a stop at ${stop} would ${buys ? 'buy' : 'sell'} at once: it belongs ${buys ? 'above' : 'below'} the price.`;
+  const name = `${limitsLoss(order.orderType) ? 'a stop' : 'an order'} at ${decimalIfSet(order.auxPrice)?.toFixed()}`;
+  return `the price is ${price.toFixed()} now, so ${name} would ${buys ? 'buy' : 'sell'} at once: it belongs ${waitsForRise(order) ? 'above' : 'below'} the price.`;
 }

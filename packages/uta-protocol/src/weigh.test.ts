@@ -394,6 +394,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^The price is 100 now, so a stop at 105 would sell at once/,
   ],
   [
+    'a take profit that was to be moved to where the price has got by now',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '99' } }],
+    { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, { orderType: 'MIT', auxPrice: '120' }, { onlyReduces: true })] },
+    /^The price is 100 now, so an order at 99 would sell at once: it belongs above the price/,
+  ],
+  [
+    'a take profit that is moved nearer to the price',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '95' } }],
+    { held: [holding(3, 'short')], orders: [waitingOrder('1', 'BUY', 3, { orderType: 'MIT', auxPrice: '80' }, { onlyReduces: true })] },
+    /at once/,
+    'missing',
+  ],
+  [
     'a stop that only reduces, moved while less is held than it is for',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
     {
