@@ -196,7 +196,7 @@ export class Weighing {
       ordersLeft: adding.filter((one) => !ordersInTheWay.includes(one)),
       fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
       exitsMadeTooLarge: this.#exitsMadeTooLarge(operation, after),
-      exitsOpeningLater: position ? this.#exitsOpeningLater(operation, position) : [],
+      exitsOpeningLater: position ? this.#exitsOpeningLater(operation, position).filter((one) => !this.#isSizedNext(one)) : [],
     };
   }
 

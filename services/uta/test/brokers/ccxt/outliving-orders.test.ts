@@ -204,6 +204,20 @@ test('the stop that the app of OKX sets for a whole position can be moved, stays
   expect((await push()).rejected).toMatchObject([{ error: expect.stringMatching(/^Too close\. So the stop .* waits again/) }]);
 });
 
+test('who puts a stop of his own in the place of the one that came with the entry reads no warning of that', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, push } = opened;
+  account.stagePlaceOrder({ ...buy, stopLoss: { price: '80' } });
+  const [{ legs: [leg] = [] } = expect.unreachable()] = (await push()).submitted;
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '90', tif: 'GTC' });
+  account.stageCancelOrder({ orderId: leg?.orderId ?? '' });
+  const operations = account.git.status().staged.map((one) => jsonFormOf(one));
+  const readings = await account.operationReader.read(operations, { once: true });
+  const cards = weigh(operations, { ...readings, limits: [], isPaper: false, now: 0 }).operations;
+  expect(cards.map(({ warnings }) => warnings)).toEqual([[], []]);
+  expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+});
+
 test('a stop that the app of OKX has set to trail from a price on reads so in the history, too', async () => {
   await using opened = await openAtOkx();
   const { push, okx } = opened;
