@@ -13,8 +13,8 @@ interface ClientOrderReference {
   clientOrderId?: string;
 }
 
-/** What the words of a stop from an exchange's app need besides its order. */
-type TrailingTerms = Pick<OpenOrder, 'movesAlong' | 'trailsFrom'>;
+/** What the words of an order from an exchange's app need besides it. */
+export type TermsFromApp = Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'tpsl'>;
 
 /** One staged or recorded action. `Operation<WireOrder>` is one that has left the ledger. */
 export type Operation<O extends WireOrder = Order> =
@@ -28,7 +28,7 @@ export type Operation<O extends WireOrder = Order> =
   | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal; makesWay?: true }
   | { action: 'syncOrders' }
   /** With an id that was sent, it is that order, whose answer was lost. */
-  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & TrailingTerms & ClientOrderReference)
+  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & TermsFromApp & ClientOrderReference)
   /** `hasCome`: it had come, and orders from here have ended it since. Else what isn't held any more has gone. */
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string; hasCome?: boolean };
 

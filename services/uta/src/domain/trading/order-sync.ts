@@ -76,7 +76,7 @@ export class OrderSync {
     const { git } = this.#options;
     const mayHaveUnnamedExits = ({ action, orderId }: OperationResult) => {
       const order = git.orders.find(orderId);
-      return (action === 'placeOrder' || action === 'syncOrders') && order?.terms?.tpsl !== undefined && !order.exits && !order.entry;
+      return (action === 'placeOrder' || action === 'syncOrders') && order?.terms?.tpsl !== undefined && !order.exits && !order.isExit;
     };
     const newCommits = git.exportState().commits.slice(this.#commitsLookedUp);
     return newCommits.some(({ results }) => results.some((result) => mayHaveUnnamedOrder(result) || mayHaveUnnamedExits(result)));

@@ -235,6 +235,28 @@ test('a stop that the app of OKX has set to trail from a price on reads so in th
   ]);
 });
 
+test.for([
+  [121, undefined],
+  [79, true],
+] as const)(
+  'of a stop that takes profit, too, and was set in the app of OKX, the price tells which has sold: at %i',
+  async ([price, isByStop]) => {
+    await using opened = await openAtOkx({ cash: '100000' });
+    const { account, push, okx } = opened;
+    account.stagePlaceOrder(buy);
+    await push();
+    const algo = { algoId: '77', algoClOrdId: '', instId: 'SOL-USDT-SWAP', side: 'sell', sz: '4', state: 'live', ordId: '' } as const;
+    const fields = { slTriggerPx: '80', slOrdPx: '-1', tpTriggerPx: '120', tpOrdPx: '-1' };
+    okx.algos.push({ ...algo, ordType: 'oco', priceWhenPlaced: new Decimal(100), fields });
+    await account.orderSync.observeExternalOrders();
+    okx.setPrice('SOL-USDT-SWAP', price);
+    await account.orderSync.sync();
+    expect(account.git.tradeHistory()[0]).toMatchObject({ side: 'SELL', price: String(price) });
+    expect(account.git.tradeHistory()[0]?.isByStop).toBe(isByStop);
+    expect(account.git.log()[1]?.operations[0]?.change).toMatch(/^Found at the broker: .* falls to 80 USDT, .*take profit at 120 USDT/);
+  },
+);
+
 test('a position that a waiting order with exits would end is told', async () => {
   await using opened = await openAtOkx();
   const { account, push } = opened;

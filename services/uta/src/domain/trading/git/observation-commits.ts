@@ -1,7 +1,7 @@
 // Commits that need no decision: the ledger tells in them what it has found out at the broker.
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { OpenOrder, OrderLeg, Position } from '@corvask/uta-protocol/broker.ts';
-import type { GitCommit, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import type { GitCommit, OrderStatusUpdate, TermsFromApp, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { projectOperation } from './commit-record.ts';
 
@@ -40,7 +40,7 @@ export function positionChangesCommit(words: string | undefined, changes: readon
   };
 }
 
-export interface ObservedOrder extends Pick<OpenOrder, 'contract' | 'order' | 'orderId' | 'movesAlong' | 'trailsFrom'> {
+export interface ObservedOrder extends Pick<OpenOrder, 'contract' | 'order' | 'orderId'>, TermsFromApp {
   /** What it had filled and the ledger had booked as a difference. */
   bookedQty?: Decimal;
   /** For an order of this account whose answer was lost: what it was sent under, and its exits. */
@@ -86,8 +86,13 @@ export const foreignOrdersMessage = (count: number): string => `[observed] ${cou
 /** Orders from elsewhere, or of this account whose answer was lost. From then on they are followed like any other. */
 export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
-  operations: observed.map(({ contract, order, clientOrderId, movesAlong, trailsFrom }) =>
-    projectOperation({ action: 'observeExternalOrder', contract, order, ...filledMembers({ clientOrderId, movesAlong, trailsFrom }) }),
+  operations: observed.map(({ contract, order, clientOrderId, movesAlong, trailsFrom, tpsl }) =>
+    projectOperation({
+      action: 'observeExternalOrder',
+      contract,
+      order,
+      ...filledMembers({ clientOrderId, movesAlong, trailsFrom, tpsl }),
+    }),
   ),
   results: observed.map(({ orderId, bookedQty, legs }) => ({
     action: 'observeExternalOrder',
