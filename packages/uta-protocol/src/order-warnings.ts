@@ -141,7 +141,7 @@ function farLimitWarning(
     : undefined;
 }
 
-/** What written options oblige to. `when` they have no cover, if they still have one. */
+/** What written options oblige to, for the end of a sentence. `when` they have no cover, if they still have one. */
 export function obligationWords(
   { right, quantity, price, contract }: Pick<NewObligation, 'right' | 'quantity' | 'price' | 'contract'>,
   { number, money }: NumberFormats,
@@ -149,23 +149,22 @@ export function obligationWords(
 ): string {
   const [size, sum] = [number(quantity.toFixed()), `${money(price.toFixed())} ${contract.currency}`];
   if (contract.isCashSettled) {
-    const loss =
-      right === 'P' ? `below ${sum}${when}, however low it falls` : `above ${sum}${when}: if it rises, you lose, without any limit`;
-    return `You may have to pay the difference if ${size} times ${contract.symbol} is ${loss}`;
+    const loss = right === 'P' ? `below ${sum}, however low it falls` : `above ${sum}${when}: if it rises, you lose, without any limit`;
+    return `you may have to pay the difference if ${size} times ${contract.symbol} is ${loss}`;
   }
   const what = `${size} ${contract.symbol}`;
   return right === 'P'
-    ? `You may have to buy ${what} for ${sum}${when}, however little they are worth then`
-    : `You may have to deliver ${what} for ${sum}, which you don’t hold${when}: if the price rises, you lose, without any limit`;
+    ? `you may have to buy ${what} for ${sum}, however little they are worth then`
+    : `you may have to deliver ${what} for ${sum}, which you don’t hold${when}: if the price rises, you lose, without any limit`;
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */
 function obligationWarning(
-  { right, quantity, price, contract, uncovered, cover }: NewObligation,
+  { uncovered, cover, earlier, ...obligation }: NewObligation,
   { isAtOnce, formats, now }: Pick<WarningTerms, 'formats' | 'now'> & { isAtOnce: boolean },
 ): string {
-  const whens = { onSale: ' once the order that waits has sold them', yetToBuy: ' unless the purchase beside it is filled' };
-  const when = cover && cover !== 'yetToReplace' ? whens[cover] : right === 'C' ? ' then' : '';
+  const conditions = { onSale: 'once another order that waits is filled, ', yetToBuy: 'unless the purchase beside it is filled, ' };
+  const condition = cover ? conditions[cover] : earlier.gt(0) ? 'in all, ' : '';
   const kindOf = (option: (typeof uncovered)[number]) =>
     hasExpired(option.contract, now) ? 'expired' : option.size.lt(0) ? 'written' : 'waiting';
   const [expired, written, waiting] = ['expired', 'written', 'waiting'].map((kind) =>
@@ -175,8 +174,7 @@ function obligationWarning(
       .join(' and '),
   );
   return [
-    `${obligationWords({ right, quantity, price, contract }, formats, when)}.`,
-    cover === 'yetToReplace' && 'That comes on top of what you have written already, until the purchase beside it is filled.',
+    `${capitalize(`${condition}${obligationWords(obligation, formats, ' then')}`)}.`,
     expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
     written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),

@@ -15,6 +15,7 @@ import type {
 import { signedSize } from '@corvask/uta-protocol/holding.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { neutralFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { capitalize } from '@corvask/uta-protocol/one-line.ts';
 import { obligationWords } from '@corvask/uta-protocol/order-warnings.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { withNumbersOf } from '@corvask/uta-protocol/position-change-words.ts';
@@ -244,7 +245,7 @@ export class LedgerReader {
         const names = contracts.map((one) => instrumentWords(one, formats).name).join(' and ');
         const isSale = waitsFor === 'sale';
         const terms = { right, ...obligation, contract: contracts[0]! };
-        const words = obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : '');
+        const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
         const advice = waitsFor === 'nothing' && contracts.length > 1 ? 'Buy back what you don’t want of that' : uncoveredAdvice[waitsFor];
         const operations = [`${names} → ${words}. ${advice}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
