@@ -293,6 +293,30 @@ test.for(
   },
 );
 
+test.for([
+  ['bought again after his stop had filled', true, undefined],
+  ['closed his position before the stop has filled', false, ['turnedOver']],
+] as const)('the owner who has %s is told what has turned it round only if the stop has', async ([, isStopFirst, told]) => {
+  await using opened = await openAtOkx();
+  const { account, push, okx, clock } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', orderType: 'MKT', totalQuantity: '2' } as const;
+  account.stagePlaceOrder({ ...order, action: 'SELL', stopLoss: { price: 104 } });
+  await push();
+  await passTime(opened);
+  const buy = async () => {
+    account.stagePlaceOrder({ ...order, action: 'BUY' });
+    await push();
+  };
+  if (!isStopFirst) await buy();
+  await clock.advance(2500);
+  okx.setPrice('SOL-USDT-SWAP', 104.2);
+  await clock.advance(2500);
+  if (isStopFirst) await buy();
+  expect(okx.positions.get('SOL-USDT-SWAP')?.pos.toNumber()).toBeGreaterThan(0);
+  await passTime(opened);
+  expect(outcomesOf(account)).toEqual(told);
+});
+
 test('an order that only reduces a short position has opened none, whatever the owner does elsewhere meanwhile', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;

@@ -211,6 +211,19 @@ export class LedgerFills {
     return later.filter(({ isFirstReading, commit }) => !isFirstReading && !this.tellsFee(commit)).length;
   }
 
+  /**
+   * What other orders for the same have bought since this one has filled; sales are below 0. Only what their broker tells to be later counts: some
+   * tell the minute, or nothing.
+   */
+  tradedSince({ origin, result, timestamp }: OrderRecord): Decimal {
+    const { filledAt = Infinity } = result ?? {};
+    const since = this.list.slice(this.list.findLastIndex((fill) => fill.timestamp <= timestamp) + 1);
+    const later = since.filter(
+      ({ contract, order }) => contract.nerithId === origin?.contract.nerithId && (order?.result?.filledAt ?? 0) > filledAt,
+    );
+    return Decimal.sum(0, ...later.map(({ side, quantity }) => signed(side, quantity)));
+  }
+
   /** An answer about an order, or news of it. */
   addResult(order: OrderRecord, result: OperationResult, commit: GitCommit<WireOrder>, place: number): void {
     const { filledQty, filledPrice, bookedQty } = result;

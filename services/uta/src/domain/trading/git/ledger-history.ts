@@ -1,7 +1,8 @@
 import { turn } from '@corvask/base/turns.ts';
-import { endingSide, isAtMarket, positionOf } from '@corvask/uta-protocol/holding.ts';
+import { endingSide, isAtMarket, positionOf, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, OperationResult, RefusedOutcome, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
+import { signed } from './fills.ts';
 import { isStop, LostStops } from './lost-stops.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { LostCovers } from './lost-covers.ts';
@@ -87,8 +88,10 @@ export class LedgerHistory {
     if (this.#turnovers.size === 0) return;
     const { positions } = lastKnownState(this.commits);
     for (const order of this.#turnovers.keys()) {
-      const position = order.origin && positionOf(positions, order.origin.contract);
-      if (!position || endingSide(position) === order.origin?.side) this.#turnovers.delete(order);
+      const size = signedSize(order.origin && positionOf(positions, order.origin.contract));
+      // What was bought or sold here after it had filled is held on purpose.
+      const sizeThen = size.sub(this.ledgerOrders.fills.tradedSince(order));
+      if (![size, sizeThen].every((one) => signed(order.origin?.side, one).gt(0))) this.#turnovers.delete(order);
     }
   }
 
