@@ -29,7 +29,7 @@ export type Operation<O extends WireOrder = Order> =
   | { action: 'syncOrders' }
   /** With an id that was sent, it is that order, whose answer was lost. */
   | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & TermsFromApp & ClientOrderReference)
-  /** `hasCome`: it had come, and orders from here have ended it since. Else what isn't held any more has gone. */
+  /** `hasCome`: whether it has come or gone, whatever was traded here since. Missing for coins, and in older commits. */
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string; hasCome?: boolean };
 
 export type OperationAction = Operation['action'];

@@ -61,7 +61,7 @@ interface FoundChange extends PositionChange {
   /** How much more is held than the ledger can account for; less is below 0. */
   difference: Decimal;
   held: Decimal;
-  /** It had come, and orders from here have ended it since. */
+  /** Whether it has come or gone, whatever was traded here since. */
   hasCome: boolean;
   /** The owner knows of it. */
   isKnown: boolean;
@@ -222,7 +222,7 @@ export class PositionChanges {
     // The position was changed as it was then: what was traded here since is no part of it.
     const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted);
     const after = before.add(difference);
-    const hasCome = held.isZero() && after.abs().gt(before.abs());
+    const hasCome = after.mul(difference).gt(0);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
     // A commit may have told already of what has just come: that says nothing of what was there before.
     const positionBefore = before.isZero() ? git.lostPosition(nerithId) : (git.toldPositionOf(nerithId, before) ?? told);
@@ -234,7 +234,7 @@ export class PositionChanges {
       difference,
       held,
       hasCome,
-      isKnown: hasCome && isOverclosed,
+      isKnown: hasCome && held.isZero() && isOverclosed,
       before,
       after,
       ...costs,

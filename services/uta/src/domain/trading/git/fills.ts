@@ -147,7 +147,7 @@ export class LedgerFills {
       side: unpaid.lt(0) ? 'SELL' : 'BUY',
       quantity: unpaid.abs(),
       price: filledPrice,
-      ...((hasCome ? side === 'SELL' : position?.side === 'short') && { isShort: true }),
+      ...((hasCome === undefined ? position?.side === 'short' : hasCome === (side === 'SELL')) && { isShort: true }),
     };
     if (this.#isFee(fill)) this.#feeCommits.add(commit);
     if (unpaid.isZero()) this.#paymentCommits.add(commit);

@@ -71,12 +71,14 @@ interface BalanceDifference {
 
 /** A difference between what the broker holds and what the ledger tells, at an observed price. */
 export function balanceDifferenceCommit(difference: BalanceDifference): CommitContent {
-  const { nerithId, quantityDelta, hasCome = false } = difference;
+  const { nerithId, quantityDelta, hasCome } = difference;
   const markPrice = difference.markPrice.toFixed();
   const size = quantityDelta.abs().toFixed();
   return {
-    message: `reconcile: ${quantityDelta.lt(0) && !hasCome ? 'released' : 'observed'} ${size} ${nerithId} @ ${markPrice}`,
-    operations: [{ action: 'reconcileBalance', nerithId, quantityDelta: quantityDelta.toFixed(), markPrice, ...(hasCome && { hasCome }) }],
+    message: `reconcile: ${(hasCome ?? quantityDelta.gte(0)) ? 'observed' : 'released'} ${size} ${nerithId} @ ${markPrice}`,
+    operations: [
+      { action: 'reconcileBalance', nerithId, quantityDelta: quantityDelta.toFixed(), markPrice, ...filledMembers({ hasCome }) },
+    ],
     results: [{ action: 'reconcileBalance', success: true, status: 'filled', filledQty: size, filledPrice: markPrice }],
   };
 }
