@@ -14,6 +14,10 @@ export const capitalize = (text: string): string => text.replace(/^\p{Ll}/u, (fi
 /** Some texts of brokers and of ours end with one already, in whatever language. */
 export const withFullStop = (text: string): string => (/[\p{STerm}\u2026]$/u.test(text) ? text : `${text}.`);
 
+/** What became of several orders, with one full stop at the end: some of these texts have their own. */
+export const inOneSentence = (texts: readonly (string | undefined)[]): string =>
+  withFullStop(texts.map((text = '') => text.replace(/(?<!\.)\.$/, '')).join('; '));
+
 /** All that looks like a quotation mark in two strokes. */
 const doubleQuotes = /["\u02ba\u02dd\u02ee\u02f6\u05f4\u201c-\u201f\u2033\u2036\u275d\u275e\u3003\u301d-\u301f\uff02]/g;
 /** Marks of one stroke side by side look like one of two. */

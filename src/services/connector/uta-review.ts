@@ -18,7 +18,7 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
-import { inOneLine as inPlainLine, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
+import { inOneLine as inPlainLine, inOneSentence, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { needsOwner, refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
@@ -177,7 +177,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   const notes = [
     sending &&
       `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${quoted(sending.message)}.`,
-    lost && `Trading stopped while this was being sent: ${lost.operations.join('; ')}.`,
+    lost && `Trading stopped while this was being sent: ${inOneSentence(lost.operations)}`,
     dropped && (await droppedText(dropped, account)),
     latest,
     staged.length === 0 && (await workingOrdersText(account)),

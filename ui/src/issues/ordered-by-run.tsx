@@ -1,5 +1,6 @@
 import type { CommitLogEntry } from '@corvask/uta-protocol/history.ts';
 import { wasSent } from '@corvask/uta-protocol/ledger.ts';
+import { inOneSentence } from '@corvask/uta-protocol/one-line.ts';
 import { useQueries } from '@tanstack/preact-query';
 import { get } from '../api.ts';
 import { pageLocale } from '../format.ts';
@@ -21,7 +22,7 @@ export function OrderedByRun({ issue: { automationHealth: health } }: { issue: P
   return (
     <span class="needs">
       {' '}
-      {orders.length > 0 && `That run has sent orders already: ${orders.map(({ change }) => change).join('; ')}. `}
+      {orders.length > 0 && `That run has sent orders already: ${inOneSentence(orders.map(({ change }) => change))} `}
       {isUnread && 'That run may have sent orders, which can’t be read now. '}
       The next run is told to look at them first.
     </span>
