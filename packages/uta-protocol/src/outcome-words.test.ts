@@ -53,7 +53,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'The order waits at the broker',
     /If the market is closed/,
   ],
-  ['a coin, which has no such hours', coin, accepted('submitted'), {}, 'The order waits at the broker', /If the market is closed/],
+  [
+    'a coin, which has no such hours',
+    coin,
+    accepted('submitted'),
+    {},
+    'The broker has taken the order',
+    /The broker hasn’t told yet that it was carried out\.$/,
+  ],
   [
     'a change whose answer was lost',
     change,
