@@ -31,9 +31,10 @@ export interface TradingNewsOptions {
   clock: Pick<Clock, 'now'>;
 }
 
-/** A position that has changed by itself was watched for long enough, and its owner may lose more with each minute. */
+/** The trading service has watched these for a minute or more before it tells them, and their owner may lose more with each further one. */
+const watchedOutcomes: RefusalReport['outcome'][] = ['positionChanged', 'stopPassed', 'stopTooLate', 'stopTooLarge'];
 const isSettled = ({ outcome, timestamp }: RefusalReport, settled: string): boolean =>
-  outcome === 'positionChanged' || timestamp <= settled;
+  watchedOutcomes.includes(outcome) || timestamp <= settled;
 
 /** An order that has ended since its day was over is no surprise: he reads of it where he looks. */
 const isForOwner = ({ isNews, outcome }: RefusalReport): boolean => isNews === true && outcome !== 'expired';
