@@ -106,6 +106,8 @@ test.for<GatewayCase>([
   await passMinutes(opened);
   expect(account.git.commitCount).toBe(commitCount);
   expect((await account.reader.getPositions()).map(({ avgCost }) => avgCost)).toEqual(after ? [String(after[1])] : []);
+  clock.set(clock.now() + day);
+  expect(toldBy(account)).toBeUndefined();
 });
 
 test('what the gateway has left out for two minutes is told as there again two minutes later, with no page open', async () => {

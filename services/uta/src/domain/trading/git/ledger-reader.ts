@@ -38,8 +38,8 @@ const dayMs = 24 * 60 * 60_000;
 const maxRefusedCommits = 5;
 /** The same for what has changed without an order. Who trades at the broker's own page has many of these. */
 const maxChanges = 3;
-/** Options are assigned when a week ends, and read of when the next one begins. */
-const changesToldMs = 3 * dayMs;
+/** An option that has lost its cover at the end of a week can be bought back when the next one begins. */
+const coversToldMs = 3 * dayMs;
 /** Within this time most rolls and spreads fill, one side after the other. */
 const rollMs = 90_000;
 const uncoveredAdvice = {
@@ -237,7 +237,7 @@ export class LedgerReader {
 
   /** Written options without the cover that their owner counts on. A roll has some time for its second half. */
   #uncoveredOptions(formats?: NumberFormats): RefusedCommit[] {
-    const since = this.#toldSince(changesToldMs);
+    const since = this.#toldSince(coversToldMs);
     const rollStart = new Date(this.clock.now() - rollMs).toISOString();
     return this.history.lostCovers.uncovered
       .filter(({ commit, waitsFor }) => commit.timestamp >= since && (waitsFor !== 'purchase' || commit.timestamp <= rollStart))
@@ -254,7 +254,7 @@ export class LedgerReader {
 
   /** What has changed without an order, unless the broker has told of its order since. */
   #positionChanges(formats = neutralFormats): RefusedCommit[] {
-    const since = new Date(this.clock.now() - changesToldMs).toISOString();
+    const since = new Date(this.clock.now() - dayMs).toISOString();
     return newestFirst(this.history.changesElsewhere, maxChanges)
       .filter((commit) => commit.timestamp >= since && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
       .map(({ hash, message, timestamp }) => ({
