@@ -10,6 +10,7 @@ import { createCallerProofs } from './core/caller-proof.ts';
 import { loadConfig, readAgentSection, readToolsConfig } from './core/config.ts';
 import { readConnectorConfig, readLinkedChats } from './core/connector-config.ts';
 import { createEntityStore } from './core/entity-store.ts';
+import { tradingAuthor } from './core/inbox-origin.ts';
 import { createInboxStore, type InboxAuthor } from './core/inbox-store.ts';
 import { openLogger } from './core/logger.ts';
 import { ownerNotices } from '@corvask/base/owner-notices.ts';
@@ -88,7 +89,7 @@ export async function composeRuntime({ roots, env, fetch, stops }: RuntimeOption
   const news = await startNews({ home, config: config.news, fetch, stops, onProgress: starting.step('Reading the news') });
   const inboxStore = await createInboxStore({ home, log, onProgress: starting.step('Reading the Inbox') });
   stops.add('Inbox', () => inboxStore.close());
-  const reportTrade = (body: string, author: InboxAuthor = { workspaceId: 'trading', workspaceLabel: 'Trading' }) =>
+  const reportTrade = (body: string, author: InboxAuthor = tradingAuthor) =>
     inboxStore
       .append({ ...author, body })
       .catch((error: unknown) => log.tellOwner('trade.not_reported', `${body}\n${errorMessage(error)}`));

@@ -7,6 +7,9 @@ export interface InboxOrigin extends ToolCaller {
   issueWorkspaceId?: string | undefined;
 }
 
+/** Who reports of the owner's accounts where no agent does. */
+export const tradingAuthor = { workspaceId: 'trading', workspaceLabel: 'Trading' };
+
 const kinds = ['headless', 'interactive', 'manual'] as const;
 const keptFields = ['runId', 'issueId', 'sessionId', 'resumeId', 'agent'];
 

@@ -1,6 +1,7 @@
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect } from 'vitest';
+import { tradingAuthor } from '#src/core/inbox-origin.ts';
 import { createInboxStore } from '#src/core/inbox-store.ts';
 import { titleFromId } from '#src/workspaces/issues/issue-title.ts';
 import { recordedLogger } from '../recorded-logger.ts';
@@ -13,11 +14,12 @@ browserTest('new reports are one thing that waits, and those of one conversation
     inbox.append({ workspaceId: 'ws', body, origin: { kind: 'headless', agent: 'claude', resumeId } });
   await report('# Rates', 'calm-fox');
   for (const body of ['# First', '# Second', '# Third']) await report(body, 'busy-bee');
+  await inbox.append({ ...tradingAuthor, body: 'A written option can cost more than planned' });
   await using owner = await openInterface({ home: home.root });
   await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Practice' });
   const page = await owner.open('/');
   const waiting = page.getByRole('region', { name: 'Waiting for you' });
-  await waiting.getByText('4 new reports').click();
+  await waiting.getByText('5 new reports').click();
   expect(await waiting.locator('.count').textContent()).toBe('1');
   await waiting.getByRole('link', { name: 'Rates' }).waitFor();
   expect(await waiting.getByRole('link', { name: 'First' }).isVisible()).toBe(false);
@@ -35,8 +37,40 @@ browserTest('new reports are one thing that waits, and those of one conversation
   answer.resolve();
   await page.getByText('Nothing waits for you').waitFor();
   await page.getByRole('article', { name: 'The newest report' }).getByRole('heading', { name: 'Third' }).waitFor();
+  await page.getByText('Report, read').first().waitFor();
+  expect(await page.getByText('A written option').count()).toBe(0); // that may be over by now
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'overview-calm');
+  expect(owner.problems).toEqual([]);
+});
+
+const happened = (hash: string, operation: string, outcome: string) => {
+  const timestamp = new Date(Date.now() - 3_600_000).toISOString();
+  return { hash, message: '', timestamp, operations: [operation], outcomes: [outcome], isNews: true };
+};
+
+browserTest('nobody reads that nothing waits while a position has no stop that works', async () => {
+  await using owner = await openInterface();
+  const { id } = (await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Practice' })).body as {
+    id: string;
+  };
+  const page = await owner.open('/market');
+  const refused = [
+    happened('one', 'Sell 10 KO (share, USD) once the price falls to 80 USD, then at 79 USD or more → waits at the broker', 'stopPassed'),
+    happened('two', 'Your KO call 90 2027-01-15 is gone → Probably assigned by the broker', 'positionChanged'),
+  ];
+  await page.route('**/trading/wallets?*', async (route) => {
+    const response = await route.fetch();
+    const { wallets } = (await response.json()) as { wallets: Record<string, object> };
+    await route.fulfill({ response, json: { wallets: { ...wallets, [id]: { ...wallets[id], refused } } } });
+  });
+  await page.goto('/');
+  const cardOf = (name: string) => page.getByRole('region', { name, exact: true });
+  await cardOf('What is wrong').getByText('The price has passed a stop and its limit: Sell 10 KO').waitFor();
+  await cardOf('Since yesterday').getByText('is gone').waitFor();
+  expect(await page.getByText(/Nothing waits for you|The price has passed/).count()).toBe(1);
+  expect(await faultsOf(page)).toEqual([]);
+  await pictured(page, 'overview-stop');
   expect(owner.problems).toEqual([]);
 });
 

@@ -8,8 +8,9 @@ import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/
 import { agentWaits, useOfficeFloor } from './office/floor-queries.ts';
 import { useStoredNotices } from './notices.tsx';
 import { oversizedExitsQuery } from './orders/order-queries.ts';
+import { lastingTroubles } from './overview/refused-orders.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
-import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures } from './trading-queries.ts';
+import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures, useWallets } from './trading-queries.ts';
 import {
   accountState,
   accountTrouble,
@@ -67,6 +68,7 @@ function useTroubles() {
   const parts = [useAccounts(), useClosedAccounts(), useIssues()] as const;
   const [{ data: accounts }, { data: closed }, { data: board }] = parts;
   const accountTroubles = useAccountTroubles();
+  const { data: wallets = [] } = useWallets();
   const oversized = useQueries({ queries: (accounts ?? []).map(({ id }) => oversizedExitsQuery(id)) });
   const floor = useOfficeFloor().data;
   const isDiskFull = useStoredNotices().data?.isDiskFull === true;
@@ -76,6 +78,7 @@ function useTroubles() {
       ...(isDiskFull ? [diskTrouble] : []),
       ...closedTrouble(closed ?? []),
       ...accountTroubles,
+      ...lastingTroubles(wallets),
       ...(accounts ?? []).flatMap((account, index) => oversizedExitTroubles(account, oversized[index]?.data ?? [])),
       ...(failed ?? []).map(failedTrouble),
       ...(board ? unreadIssues(board) : []).map(unreadTrouble),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { WaitingWallet } from '../trading-queries.ts';
-import { refusedOrders } from './refused-orders.ts';
+import { lastingTroubles, refusedOrders } from './refused-orders.ts';
 
 const buy = 'Buy 2 BTC/USDT (coin, okx, USDT) at the market, valid until cancelled';
 const sell = 'Sell 1 AAPL (share, USD) at 95 USD or more, valid until the close';
@@ -12,17 +12,17 @@ test.for([
     { refused: `${buy} → refused`, unknown: `${sell} → outcome unknown: look` },
     [
       ['Nobody knows yet whether it was sent: Sell 1 AAPL at 95 USD or more', /^Outcome/],
-      ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused$/],
+      ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused · OKX/],
     ],
   ],
   [
     { refused: `${buy} → refused`, stopEnded: `${sell} → cancelled` },
     [
-      ['A stop has ended: Sell 1 AAPL at 95 USD or more', /without it$/],
-      ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused$/],
+      ['A stop has ended: Sell 1 AAPL at 95 USD or more', /without it · OKX/],
+      ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused · OKX/],
     ],
   ],
-  [{ positionChanged: 'Your 2 AAPL are gone → Probably split' }, [['Your 2 AAPL are gone', /^Probably split$/]]],
+  [{ positionChanged: 'Your 2 AAPL are gone → Probably split' }, [['Your 2 AAPL are gone', /^Probably split · OKX/]]],
 ] as const)('%j is told as %j', ([refused, lines]) => {
   const commit = {
     message: 'Trade',
@@ -38,14 +38,11 @@ test.for([
       { ...commit, hash: 'never decided', outcomes: Object.keys(refused).map(() => 'dropped') },
     ],
   };
-  const told = refusedOrders([{ account: { id: 'okx' }, wallet } as unknown as WaitingWallet]);
-  // One that still needs the owner is told however old it is.
-  expect(told).toMatchObject(
-    lines.map(([title, reason]) => {
-      const isOpen = !title.startsWith('Not carried out');
-      return { hash: 'one', title, reason: expect.stringMatching(reason), isOpen };
-    }),
-  );
+  const wallets = [{ account: { id: 'okx', label: 'OKX' }, wallet } as unknown as WaitingWallet];
+  const told = refusedOrders(wallets);
+  expect(told).toMatchObject(lines.map(([title, about]) => ({ hash: 'one', title, about: expect.stringMatching(about) })));
+  const lasting = lines.filter(([title]) => /^(?:Nobody knows|A stop)/.test(title));
+  expect(lastingTroubles(wallets)).toMatchObject(lasting.map(([title]) => ({ title })));
 });
 
 test('what an older release on another machine has refused is told as well', () => {

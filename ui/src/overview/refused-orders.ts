@@ -1,33 +1,52 @@
-import { needsOwner, refusalReports, type RefusalReport } from '@corvask/uta-protocol/refusal-words.ts';
-import type { IconName } from '../icon.tsx';
+import { refusalReports, type RefusalReport } from '@corvask/uta-protocol/refusal-words.ts';
+import { moment } from '../format.ts';
 import type { WaitingWallet } from '../trading-queries.ts';
+import { accountHref, type Trouble, type WaitingLine } from '../waiting-lines.ts';
 
-interface RefusedOrders extends Pick<RefusalReport, 'hash' | 'title' | 'reason'> {
+interface RefusedOrders extends WaitingLine, Pick<RefusalReport, 'hash'> {
   account: WaitingWallet['account'];
   at: number;
-  /** Whether it still needs the owner. */
-  isOpen: boolean;
-  icon: IconName;
+  /** It is wrong until it is dealt with. All else has happened, and is news for a day. */
+  lasts: boolean;
 }
+
+const isLasting = ({ outcome = 'refused', isNews }: RefusalReport): boolean =>
+  /^(?:stop|cover|turnedOver)/.test(outcome) || (outcome === 'unknown' && !isNews);
 
 /**
  * What was to go out and was not taken, or never answered, and what the broker has ended by itself. What trading itself has cut off has a card
- * of its own.
+ * of its own, and orders for more than is there for them have a line by `oversizedExitTroubles`.
  */
 export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[] =>
   wallets.flatMap(({ account, wallet }) => {
-    const named = refusalReports(wallet).map((report): RefusedOrders => {
+    const lineOf = (timestamp: string, reason: string) => {
+      const at = Date.parse(timestamp);
+      return { account, at, about: [reason, account.label, moment(at)].join(' · '), href: accountHref(account.id) };
+    };
+    const reports = refusalReports(wallet).filter(({ outcome }) => outcome !== 'stopTooLarge');
+    const named = reports.map((report): RefusedOrders => {
       const { hash, timestamp, outcome, title, reason } = report;
       // An option that has expired or was assigned is nothing that was refused.
       const icon = outcome === 'unknown' ? 'unknown' : outcome === 'positionChanged' ? 'trading' : 'refused';
-      return { account, hash, at: Date.parse(timestamp), isOpen: needsOwner(report), icon, title, reason };
+      return { ...lineOf(timestamp, reason), hash, lasts: isLasting(report), icon, title };
     });
     const oldest = wallet.refused?.at(-1);
     if (!wallet.refusedBefore || oldest === undefined) return named;
     const title = 'More was refused, or not answered';
-    const at = Date.parse(oldest.timestamp);
-    return [
-      ...named,
-      { account, hash: 'before', at, isOpen: false, icon: 'refused', title, reason: 'The account’s history has all of it' },
-    ];
+    const line = lineOf(oldest.timestamp, 'The account’s history has all of it');
+    return [...named, { ...line, hash: 'before', lasts: false, icon: 'refused', title }];
   });
+
+/** Positions without a stop that works, written options without cover, and orders of which nobody knows whether they went out. */
+export const lastingTroubles = (wallets: readonly WaitingWallet[]): Trouble[] =>
+  refusedOrders(wallets)
+    .filter(({ lasts }) => lasts)
+    .map(({ account, hash, icon, title, about, href }) => ({
+      subject: `order ${account.id} ${hash} ${title}`,
+      state: 'wrong',
+      icon,
+      title,
+      short: title.replace(/:.*/s, '').replace(/^./, (letter) => letter.toLowerCase()),
+      about,
+      href,
+    }));
