@@ -544,6 +544,31 @@ test('a stop that the price has jumped past, with its limit, is told until it ha
   expect(account.git.status().refused).toBeUndefined();
 });
 
+test('a stop that the price has jumped past while the exchange was closed is told once, until the price is back for some minutes', async () => {
+  await using opened = await accountWithShares();
+  const { account, alpaca, clock, push, stop } = opened;
+  account.stagePlaceOrder({ ...stop, orderType: 'STP LMT', lmtPrice: '79' });
+  await push();
+  alpaca.setMarketOpen(false);
+  const news = [];
+  for (const [price, minutes] of [
+    [100, 10],
+    [70, 10],
+    [90, 1],
+    [70, 10],
+    [90, 10],
+  ] as const) {
+    alpaca.setPrice('AAPL', price);
+    for (let look = 0; look < 6 * minutes; look += 1) {
+      await pause(10_000, clock);
+      await account.orderSync.sync();
+    }
+    news.push(account.git.status().refused?.[0]);
+  }
+  const passed = expect.objectContaining({ hash: news[1]?.hash, outcomes: ['stopPassed'] });
+  expect(news).toEqual([undefined, passed, passed, passed, undefined]);
+});
+
 test.for(['open', 'add to'])('a stop that is to %s a short position is no news', async (what) => {
   await using opened = await openGateway();
   const { account, clock, push } = opened;

@@ -113,10 +113,11 @@ export class OrderUpdateFinder {
       const order = git.orders.find(orderId);
       const problem = order && idle.get(orderId);
       const problemInLedger = git.idleOrders.get(orderId);
-      if (order?.result && (!problem || problemInLedger !== problem)) this.#outdatedNews.add(order.result);
+      // More money for a position mends a stop that came too late, and a price may be back before its stop has sold: nothing else tells the ledger.
+      const isMended = !problem && (problemInLedger === 'stopTooLate' || problemInLedger === 'stopPassed');
+      if (order?.result && !isMended && (!problem || problemInLedger !== problem)) this.#outdatedNews.add(order.result);
       const isTold = order?.result?.action === 'syncOrders' && !this.#outdatedNews.has(order.result);
-      // More money for a position mends a stop that came too late, and nothing else tells the ledger of that.
-      const isNews = problem ? !isTold : problemInLedger === 'stopTooLate';
+      const isNews = problem ? !isTold : isMended;
       if (!order || !isNews) {
         this.#absences.forget(name);
         return [];
