@@ -49,6 +49,8 @@ const happened = (hash: string, operation: string, outcome: string) => {
   return { hash, message: '', timestamp, operations: [operation], outcomes: [outcome], isNews: true };
 };
 
+const stopFor = (size: string) => `Sell ${size} (share, USD) once the price falls to 80 USD, then at 79 USD or more → waits at the broker`;
+
 browserTest('nobody reads that nothing waits while a position has no stop that works', async () => {
   await using owner = await openInterface();
   const { id } = (await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Practice' })).body as {
@@ -56,7 +58,8 @@ browserTest('nobody reads that nothing waits while a position has no stop that w
   };
   const page = await owner.open('/market');
   const refused = [
-    happened('one', 'Sell 10 KO (share, USD) once the price falls to 80 USD, then at 79 USD or more → waits at the broker', 'stopPassed'),
+    happened('one', stopFor('10 KO'), 'stopPassed'),
+    happened('another', stopFor('5 IBM'), 'stopPassed'),
     happened('two', 'Your KO call 90 2027-01-15 is gone → Probably assigned by the broker', 'positionChanged'),
   ];
   await page.route('**/trading/wallets?*', async (route) => {
@@ -68,7 +71,8 @@ browserTest('nobody reads that nothing waits while a position has no stop that w
   const cardOf = (name: string) => page.getByRole('region', { name, exact: true });
   await cardOf('What is wrong').getByText('The price has passed a stop and its limit: Sell 10 KO').waitFor();
   await cardOf('Since yesterday').getByText('is gone').waitFor();
-  expect(await page.getByText(/Nothing waits for you|The price has passed/).count()).toBe(1);
+  expect(await page.getByText(/Nothing waits for you|The price has passed/).count()).toBe(2);
+  expect(await page.getByText('the price has passed a stop and its limit', { exact: true }).count()).toBe(1); // beside the title
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'overview-stop');
   expect(owner.problems).toEqual([]);

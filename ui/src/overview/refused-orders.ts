@@ -46,7 +46,7 @@ export const lastingTroubles = (wallets: readonly WaitingWallet[]): Trouble[] =>
       state: 'wrong',
       icon,
       title,
-      short: title.replace(/:.*/s, '').replace(/^./, (letter) => letter.toLowerCase()),
+      short: icon === 'unknown' ? 'an order may have been sent' : title.replace(/:.*/s, '').replace(/^./, (letter) => letter.toLowerCase()),
       about,
       href,
     }));

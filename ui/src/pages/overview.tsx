@@ -76,7 +76,7 @@ function StateLine({ waiting, isAllRead }: { waiting: WaitingNow; isAllRead: boo
   return (
     <>
       {troubles
-        .filter(({ short }) => short !== undefined)
+        .filter(({ short }, index) => short !== undefined && troubles.findIndex((other) => other.short === short) === index)
         .slice(0, 2)
         .map(({ subject, short, href }) => (
           <a key={subject} class="state needs" href={href}>
