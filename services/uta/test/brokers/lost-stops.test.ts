@@ -524,7 +524,7 @@ test('a stop that was made smaller, and then sells what it is still for, leaves 
 
 test('a stop that the price has jumped past, with its limit, is told until it has sold', async () => {
   await using opened = await accountWithShares();
-  const { account, alpaca, clock, push, stop } = opened;
+  const { account, alpaca, clock, push, buy, stop } = opened;
   account.stagePlaceOrder({ ...stop, orderType: 'STP LMT', lmtPrice: '79' });
   await push();
   const passMinutes = async (minutes: number) => {
@@ -538,6 +538,10 @@ test('a stop that the price has jumped past, with its limit, is told until it ha
   expect(account.git.status().refused).toBeUndefined();
   alpaca.setPrice('AAPL', 70);
   await passMinutes(2); // with no page open
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopPassed'], isNews: true }]);
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '10', tif: 'GTC' }); // he goes on trading
+  await push();
+  await clock.advance(25 * 3_600_000);
   expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopPassed'], isNews: true }]);
   alpaca.setPrice('AAPL', 79);
   await passMinutes(2);

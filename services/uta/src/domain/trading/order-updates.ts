@@ -6,7 +6,7 @@ import { decimalIfSet, isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import { countedQuantity, signed } from './git/fills.ts';
-import { idleOrders, isStopLimit } from './git/idle-orders.ts';
+import { idleOrders, isForestalled, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
@@ -114,7 +114,7 @@ export class OrderUpdateFinder {
       const problem = order && idle.get(orderId);
       const problemInLedger = git.idleOrders.get(orderId);
       // More money for a position mends a stop that came too late, and a price may be back before its stop has sold: nothing else tells the ledger.
-      const isMended = !problem && (problemInLedger === 'stopTooLate' || problemInLedger === 'stopPassed');
+      const isMended = !problem && isForestalled(problemInLedger);
       if (order?.result && !isMended && (!problem || problemInLedger !== problem)) this.#outdatedNews.add(order.result);
       const isTold = order?.result?.action === 'syncOrders' && !this.#outdatedNews.has(order.result);
       const isNews = problem ? !isTold : isMended;

@@ -27,6 +27,9 @@ function isPassed(open: WaitingOrder, record: OrderRecord | undefined, positions
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
+/** Whether a price was there before a stop, which does nothing since. The ledger hears of the end of that, too, so it is told for as long as it lasts. */
+export const isForestalled = (problem: string | undefined): boolean => problem === 'stopTooLate' || problem === 'stopPassed';
+
 /** What is wrong with the orders that do nothing for their position, or too much, by their id. */
 export function idleOrders(
   openOrders: readonly WaitingOrder[],

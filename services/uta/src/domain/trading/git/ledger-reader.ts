@@ -22,6 +22,7 @@ import { withNumbersOf } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
+import { isForestalled } from './idle-orders.ts';
 import type { LedgerHistory } from './ledger-history.ts';
 import type { LostCovers } from './lost-covers.ts';
 import type { LostStops } from './lost-stops.ts';
@@ -191,19 +192,27 @@ export class LedgerReader {
     return lastApproved && lastApproved.timestamp < then ? lastApproved.timestamp : then;
   }
 
-  /** What the broker did not take within a day, or since the last commit that was to go out, newest first. */
+  /**
+   * What the broker did not take within a day, or since the last commit that was to go out, newest first. A stop that does nothing is told for as long
+   * as it waits in vain.
+   */
   #refusals(formats?: NumberFormats) {
     const { commitsWithRefusals } = this.history;
     const since = this.#toldSince(dayMs);
+    const forestalled = [...this.idleOrders].flatMap(([id, problem]) => (isForestalled(problem) && this.orders.find(id)?.timestamp) || []);
+    const [oldest = since] = [since, ...forestalled].toSorted();
     const refused: RefusedCommit[] = [];
     const counts = { refused: 0, news: 0, expired: 0 };
     let refusedBefore = false;
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
-      if (commit === undefined || commit.timestamp < since) break;
+      if (commit === undefined || commit.timestamp < oldest) break;
       const isNews = !isDecision(commit);
       if (!isNews && counts.refused > maxRefusedCommits) continue; // an agent may have tried the same all day
-      const outcomes = commit.results.map((_, place) => this.history.refusedOutcome(commit, place));
+      const outcomes = commit.results.map((_, place) => {
+        const outcome = this.history.refusedOutcome(commit, place);
+        return commit.timestamp >= since || isForestalled(outcome) ? outcome : undefined;
+      });
       if (outcomes.every((outcome) => outcome === undefined)) continue; // most are dealt with by now, and words take their time
       // Of each as many: the end of a stop must not be lost among bids whose day is over.
       const kind = isNews ? (outcomes.every((outcome = 'expired') => outcome === 'expired') ? 'expired' : 'news') : 'refused';
