@@ -1,7 +1,7 @@
 import { useQueries, useQuery } from '@tanstack/preact-query';
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { useFailure } from './answer.tsx';
-import { get, isSettled } from './api.ts';
+import { get, isSettled, serverTime } from './api.ts';
 import type { ListPart } from './long-list.tsx';
 import { useAgentRequests } from './conversation/conversation-queries.ts';
 import { allIssues, isOver, troubleOf, unreadIssues, useIssues } from './issues/issue-queries.ts';
@@ -78,7 +78,7 @@ function useTroubles() {
       ...(isDiskFull ? [diskTrouble] : []),
       ...closedTrouble(closed ?? []),
       ...accountTroubles,
-      ...lastingTroubles(wallets),
+      ...lastingTroubles(wallets, serverTime()),
       ...(accounts ?? []).flatMap((account, index) => oversizedExitTroubles(account, oversized[index]?.data ?? [])),
       ...(failed ?? []).map(failedTrouble),
       ...(board ? unreadIssues(board) : []).map(unreadTrouble),

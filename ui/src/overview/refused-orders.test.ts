@@ -4,6 +4,7 @@ import { lastingTroubles, refusedOrders } from './refused-orders.ts';
 
 const buy = 'Buy 2 BTC/USDT (coin, okx, USDT) at the market, valid until cancelled';
 const sell = 'Sell 1 AAPL (share, USD) at 95 USD or more, valid until the close';
+const now = Date.parse('2026-12-28T19:00:00Z');
 const refusal = 'refused: [guard:max-position-size] Position for BTC would be 4.9% of equity (limit: 2%)';
 
 test.for([
@@ -39,17 +40,31 @@ test.for([
     ],
   };
   const wallets = [{ account: { id: 'okx', label: 'OKX' }, wallet } as unknown as WaitingWallet];
-  const told = refusedOrders(wallets);
+  const told = refusedOrders(wallets, now);
   expect(told).toMatchObject(lines.map(([title, about]) => ({ hash: 'one', title, about: expect.stringMatching(about) })));
   const lasting = lines.filter(([title]) => /^(?:Nobody knows|A stop)/.test(title));
-  expect(lastingTroubles(wallets)).toMatchObject(lasting.map(([title]) => ({ title })));
+  expect(lastingTroubles(wallets, now)).toMatchObject(lasting.map(([title]) => ({ title })));
 });
 
 test('what an older release on another machine has refused is told as well', () => {
   const refused = [{ hash: 'one', message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations: [`${buy} → ${refusal}`] }];
-  const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused, refusedBefore: true } } as unknown as WaitingWallet]);
+  const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused, refusedBefore: true } } as unknown as WaitingWallet], now);
   expect(told).toMatchObject([
     { title: 'Refused, or not answered: Buy 2 BTC/USDT at the market' },
     { title: 'More was refused, or not answered' },
+  ]);
+});
+
+test('a stop that has ended by itself is wrong for a day, and one that does nothing for as long as that lasts', () => {
+  const troublesAfter = (hours: number) => {
+    const timestamp = new Date(now - hours * 3_600_000).toISOString();
+    const commit = { message: '', timestamp, isNews: true };
+    const refused = ['stopEnded', 'stopPassed'].map((outcome) => ({ ...commit, hash: outcome, operations: [sell], outcomes: [outcome] }));
+    const wallets = [{ account: { id: 'okx', label: 'OKX' }, wallet: { refused } } as unknown as WaitingWallet];
+    return lastingTroubles(wallets, now).map(({ short }) => short);
+  };
+  expect([23, 25].map(troublesAfter)).toEqual([
+    ['a stop has ended', 'the price has passed a stop and its limit'],
+    ['the price has passed a stop and its limit'],
   ]);
 });

@@ -10,14 +10,20 @@ interface RefusedOrders extends WaitingLine, Pick<RefusalReport, 'hash'> {
   lasts: boolean;
 }
 
-const isLasting = ({ outcome = 'refused', isNews }: RefusalReport): boolean =>
-  /^(?:stop|cover|turnedOver)/.test(outcome) || (outcome === 'unknown' && !isNews);
+const dayMs = 24 * 60 * 60_000;
+
+/** The owner may want it so that a stop has ended, as one that he has cancelled in his broker's app: after a day only the unread report tells of it. */
+const isLasting = ({ outcome = 'refused', isNews, timestamp }: RefusalReport, now: number): boolean => {
+  if (outcome === 'unknown') return !isNews;
+  const hasHappened = isNews && /^(?:stopEnded|stopReduced|turnedOver)$/.test(outcome);
+  return /^(?:stop|cover|turnedOver)/.test(outcome) && !(hasHappened && Date.parse(timestamp) <= now - dayMs);
+};
 
 /**
  * What was to go out and was not taken, or never answered, and what the broker has ended by itself. What trading itself has cut off has a card
  * of its own, and orders for more than is there for them have a line by `oversizedExitTroubles`.
  */
-export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[] =>
+export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): RefusedOrders[] =>
   wallets.flatMap(({ account, wallet }) => {
     const lineOf = (timestamp: string, reason: string) => {
       const at = Date.parse(timestamp);
@@ -28,7 +34,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
       const { hash, timestamp, outcome, title, reason } = report;
       // An option that has expired or was assigned is nothing that was refused.
       const icon = outcome === 'unknown' ? 'unknown' : outcome === 'positionChanged' ? 'trading' : 'refused';
-      return { ...lineOf(timestamp, reason), hash, lasts: isLasting(report), icon, title };
+      return { ...lineOf(timestamp, reason), hash, lasts: isLasting(report, now), icon, title };
     });
     const oldest = wallet.refused?.at(-1);
     if (!wallet.refusedBefore || oldest === undefined) return named;
@@ -38,8 +44,8 @@ export const refusedOrders = (wallets: readonly WaitingWallet[]): RefusedOrders[
   });
 
 /** Positions without a stop that works, written options without cover, and orders of which nobody knows whether they went out. */
-export const lastingTroubles = (wallets: readonly WaitingWallet[]): Trouble[] =>
-  refusedOrders(wallets)
+export const lastingTroubles = (wallets: readonly WaitingWallet[], now: number): Trouble[] =>
+  refusedOrders(wallets, now)
     .filter(({ lasts }) => lasts)
     .map(({ account, hash, icon, title, about, href }) => ({
       subject: `order ${account.id} ${hash} ${title}`,

@@ -58,7 +58,7 @@ export function SinceYesterday({ issues, openReport }: { issues: readonly IssueW
   const isLate = useLate();
   const isTradingOff = useIsTradingOff();
   const hasMore = [...trades, reports, runs].some(({ data }) => data?.before !== undefined);
-  const refused = refusedOrders(useWallets().data ?? []);
+  const refused = refusedOrders(useWallets().data ?? [], serverTime());
   const refusedHashes = new Set(refused.map(({ hash }) => hash));
   const isToldThere = ({ source, commitHash }: TradeHistoryEntry) => source === 'reconcile' && refusedHashes.has(commitHash);
   const tradeLines: DatedLine[] = accounts
