@@ -288,6 +288,26 @@ test.for(['Alpaca', 'OKX'] as const)(
   },
 );
 
+test.for(['Alpaca', 'OKX'] as const)('a stop is back, too, when the way to %s breaks once more just as it goes out again', async (name) => {
+  const venue: Venue = await venues[name]();
+  await using _ = venue;
+  const { account, clock } = venue;
+  const positions = await buyWithStops(venue);
+  const { broker } = account;
+  const place = broker.placeOrder.bind(broker);
+  broker.placeOrder = (...given) => {
+    broker.placeOrder = place;
+    venue.fail('away');
+    clock.after(100_000, venue.heal);
+    return place(...given);
+  };
+  goAwayWithSale(venue, 'before', 300);
+  await sell(venue, positions[0]!);
+  await followOrders(venue, 900);
+  expect(await countsAt(venue)).toEqual([positions.length, positions.length]);
+  expect(account.git.status().refused?.at(-1)).toMatchObject({ operations: [expect.stringMatching(/waits again/)] });
+});
+
 type AtAlpaca = Awaited<ReturnType<(typeof venues)['Alpaca']>>;
 
 /** Lets the stop go out again that comes first, and no answer arrive for a minute from the next one on. */
@@ -682,6 +702,34 @@ test('who is killed while Alpaca is away with his sale has his stop back after t
     expect(restarted.git.status().refused).toMatchObject([{ operations }]);
     await restarted.close();
   }
+});
+
+test('who is killed while one of two stops goes out again has both back after the next start', async () => {
+  await using home = await tempHome();
+  await using copy = await tempHome();
+  const { alpaca, clock, open } = await openWithFiles();
+  const { account, cut } = await open(home.root);
+  const positions = await buyWithStops({ account, nerithIds: ['alpaca|AAPL', 'alpaca|AAPD'] });
+  alpaca.fail({ request: /^POST orders/, act: 503, times: Infinity });
+  await sellAll({ account }, positions);
+  alpaca.heal();
+  const asked = Promise.withResolvers<void>();
+  account.broker.placeOrder = () => {
+    asked.resolve();
+    return new Promise(() => {});
+  };
+  void followOrders({ account, clock }, 300);
+  await asked.promise;
+  cut();
+  await cp(home.root, copy.root, { recursive: true });
+  void account.close();
+
+  const { account: restarted } = await open(copy.root);
+  await followOrders({ account: restarted, clock }, 900);
+  expect(alpaca.orders.flatMap(({ status, asset }) => (status === 'new' ? asset.symbol : []))).toEqual(['AAPL', 'AAPD']);
+  const operations = positions.map(() => expect.stringMatching(/waits again/));
+  expect(restarted.git.status().refused).toMatchObject([{ operations }]);
+  await restarted.close();
 });
 
 test('a crash while a sale waits for its second try leaves open what became of that one alone', async () => {

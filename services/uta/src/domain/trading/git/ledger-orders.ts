@@ -35,7 +35,7 @@ import { reviveDecimals, tellsAccount } from './commit-record.ts';
 import { isOpening } from './observation-commits.ts';
 import { LedgerFills, signed, type UncountedFill } from './fills.ts';
 import { insertByTime } from './history-rows.ts';
-import { arrivedLaterText, failedResult, isAccepted, neverArrivedText } from './operation-result.ts';
+import { arrivedLaterText, failedResult, isAccepted, neverArrivedText, unsentText, wasTurnedAway } from './operation-result.ts';
 import {
   endingOf,
   forgetsFill,
@@ -274,9 +274,13 @@ export class LedgerOrders {
     this.#correct(result, failedResult(result.action, withWarningOf(result.error, neverArrivedText)));
   }
 
-  /** Whether the answer to an operation was lost, and the broker has told since that it never had it. */
+  /**
+   * Whether the broker has never looked at an operation: the service stopped before it went out, it was turned away, or its answer was lost and the broker
+   * has told since that it never had it.
+   */
   hasNeverArrived(result: OperationResult): boolean {
-    return result.status === 'unknown' && this.answerTo(result).status === 'rejected';
+    const isKnownLate = result.status === 'unknown' && this.answerTo(result).status === 'rejected';
+    return isKnownLate || result.error === unsentText || wasTurnedAway(result);
   }
 
   /** What an operation is about: an order that is to be cancelled, or else the holding. */

@@ -21,6 +21,12 @@ export const endedUnfilled = ({ status, filledQty }: OperationResult): boolean =
 export const mayHaveArrived = ({ status, raw }: OperationResult): boolean =>
   status !== 'rejected' || (isRecord(raw) && raw['mayTurnUp'] === true);
 
+/** Whether the broker was out of reach for an operation, or had no time to look at it. */
+export const wasTurnedAway = ({ status, raw }: OperationResult): boolean =>
+  status === 'rejected' && isRecord(raw) && (raw['retryAfterMs'] !== undefined || raw['mayTurnUp'] === true);
+
+/** Of an operation that had yet to go out when the service stopped. Ledgers keep this text, and `hasNeverArrived` goes by it. */
+export const unsentText = 'Not sent: the service stopped before its turn.';
 /** Of an order whose answer was lost, once the broker has said often enough that it has none of that name. */
 export const neverArrivedText = 'The order has not arrived at the broker';
 /** The same once another order has taken its place: a stop is brought back as often as it takes. */

@@ -361,13 +361,14 @@ export class TradingGit extends LedgerReader {
     return this.commitCount > countBefore;
   }
 
-  /** Whether the broker could not be read when a commit had gone out, or has told only since what came of it. */
+  /** Whether the broker could not be read when a commit had gone out, had no time for a part of it, or has told only since what came of it. */
   #mayBeIncomplete(commit: GitCommit<WireOrder>): boolean {
     const { hash, results, repeatsState, timestamp } = commit;
     const [now, sentAt] = [this.clock.now(), Date.parse(timestamp)];
     if (!isDecision(commit) || sentAt < now - exitsReturnWithinMs || this.#completed.has(commit)) return false;
     const lastTry = this.history.commits.findLast(({ completes }) => completes === hash);
-    if (!lastTry) return repeatsState === true || results.some((result) => this.orders.answerTo(result) !== result);
+    if (!lastTry)
+      return repeatsState === true || results.some((one) => this.orders.answerTo(one) !== one || this.orders.hasNeverArrived(one));
     // A broker may take no orders for a while and answer all else. The next try comes once the exits have been missing for twice as long.
     const triedAt = Date.parse(lastTry.timestamp);
     return now - triedAt > Math.min(triedAt - sentAt, maxReturnPauseMs);
