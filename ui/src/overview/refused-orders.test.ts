@@ -55,14 +55,15 @@ test('what an older release on another machine has refused is told as well', () 
   ]);
 });
 
+const troublesAfter = (hours: number) => {
+  const timestamp = new Date(now - hours * 3_600_000).toISOString();
+  const commit = { message: '', timestamp, isNews: true };
+  const refused = ['stopEnded', 'stopPassed'].map((outcome) => ({ ...commit, hash: outcome, operations: [sell], outcomes: [outcome] }));
+  const wallets = [{ account: { id: 'okx', label: 'OKX' }, wallet: { refused } } as unknown as WaitingWallet];
+  return lastingTroubles(wallets, now).map(({ short }) => short);
+};
+
 test('a stop that has ended by itself is wrong for a day, and one that does nothing for as long as that lasts', () => {
-  const troublesAfter = (hours: number) => {
-    const timestamp = new Date(now - hours * 3_600_000).toISOString();
-    const commit = { message: '', timestamp, isNews: true };
-    const refused = ['stopEnded', 'stopPassed'].map((outcome) => ({ ...commit, hash: outcome, operations: [sell], outcomes: [outcome] }));
-    const wallets = [{ account: { id: 'okx', label: 'OKX' }, wallet: { refused } } as unknown as WaitingWallet];
-    return lastingTroubles(wallets, now).map(({ short }) => short);
-  };
   expect([23, 25].map(troublesAfter)).toEqual([
     ['a stop has ended', 'the price has passed a stop and its limit'],
     ['the price has passed a stop and its limit'],
