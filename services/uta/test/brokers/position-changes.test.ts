@@ -469,19 +469,25 @@ test.for([
   expect([change?.change, trade && tradeWords(trade)]).toEqual(listed);
 });
 
-test('a stop that its broker has filled and forgotten is no work of others', async () => {
+test.for([
+  ['all', '10', 'Your 10 AAPL are gone'],
+  ['half', '20', '10 of your 20 AAPL are gone'],
+] as const)('a stop for %s that its broker has filled and forgotten is no work of others, nor missed', async ([, held, gone]) => {
   await using opened = await openAtAlpaca({ cash: '100000' });
   const { account, alpaca, push } = opened;
   const order = { nerithId: 'alpaca|AAPL', totalQuantity: '10' } as const;
-  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT', totalQuantity: held });
   account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
   await push();
   await passMinutes(opened);
   alpaca.setPrice('AAPL', 70);
   alpaca.orders.length = 0;
   for (let rounds = 0; rounds < 3; rounds += 1) await passMinutes(opened);
-  const told = 'Your 10 AAPL are gone → Probably the work of your own order, whose outcome the broker does not tell';
-  expect(toldBy(account)?.[0]).toEqual([told, 'positionChanged']);
+  const told = `${gone} → Probably the work of your own order, whose outcome the broker does not tell`;
+  expect(toldBy(account)).toEqual([
+    [told, 'positionChanged'],
+    [expect.stringMatching(/^Sell 10 AAPL/), 'unknown'],
+  ]);
 });
 
 test('long and short of one perpetual are no change in whichever order the exchange tells them', async () => {

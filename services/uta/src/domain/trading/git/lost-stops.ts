@@ -219,7 +219,9 @@ export class LostStops {
     const unguarded = toDecimal(position.quantity).sub(guarded);
     if (unguarded.lte(0) || !before) return unguarded.lte(0);
     // A fraction of a share, or what a fee has left of a coin, had no stop before either.
-    return guarded.gte(before.guarded) || (shrunkBy !== undefined && unguarded.lte(before.unguarded));
+    if (guarded.gte(before.guarded)) return true;
+    // One that is smaller may fit a smaller position, and one of which nobody tells how it has ended may have sold what it guarded.
+    return (shrunkBy !== undefined || statusOf(order) === 'unknown') && unguarded.lte(before.unguarded);
   }
 
   /** The first cancellation of each holding. */
