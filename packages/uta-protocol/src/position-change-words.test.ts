@@ -10,6 +10,7 @@ const [put, call] = [
   { ...option, right: 'P', strike: 90 },
   { ...option, right: 'C', strike: 110 },
 ];
+const laterCall = { ...call, lastTradeDateOrContractMonth: '20300215' };
 const perpetual = { symbol: 'BTC', localSymbol: 'BTC-PERP', secType: 'CRYPTO_PERP' };
 type Row = [contract: Partial<Contract>, before: number, after: number, costBefore?: number, costAfter?: number, isByUntoldOrder?: true];
 
@@ -107,8 +108,32 @@ test.for<[Row[], string]>([
     'Your 1 short AAPL call 110 2030-01-18 is gone → Probably expired, or closed by your own order: the last day is over',
   ],
   [
-    [[{ ...call, lastTradeDateOrContractMonth: '20300215' }, -1, 0, 2, 0, true]],
+    [[laterCall, -1, 0, 2, 0, true]],
     'Your 1 short AAPL call 110 2030-02-15 is gone → Probably the work of your own order, whose outcome the broker does not tell',
+  ],
+  // The price has fallen: his stop has sold as many shares as a call delivers, and both calls were bought back.
+  [
+    [
+      [{ ...laterCall, strike: 105 }, -1, 0, 2, 0, true],
+      [laterCall, -1, 0, 2, 0, true],
+      [share, 300, 200, 80, 80, true],
+    ],
+    'Your 1 short AAPL call 105 2030-02-15 is gone, your 1 short AAPL call 110 2030-02-15 is gone, and 100 of your 300 AAPL are gone → Probably the work of your own order, whose outcome the broker does not tell',
+  ],
+  // Nothing from here has sold the shares, or bought the call back.
+  [
+    [
+      [laterCall, -1, 0, 2, 0, true],
+      [share, 100, 0, 80],
+    ],
+    'Your 1 short AAPL call 110 2030-02-15 is gone, and your 100 AAPL are gone → Probably assigned by the broker',
+  ],
+  [
+    [
+      [laterCall, -1, 0, 2],
+      [share, 100, 0, 80, 0, true],
+    ],
+    'Your 1 short AAPL call 110 2030-02-15 is gone, and your 100 AAPL are gone → Probably assigned by the broker',
   ],
   [[[perpetual, -3, -1]], '2 of your 3 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],

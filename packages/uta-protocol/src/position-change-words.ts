@@ -88,7 +88,10 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   const date = contract.lastTradeDateOrContractMonth;
   const ofSymbol = changes.filter((one) => one.contract.symbol === contract.symbol);
   const shares = ofSymbol.find(isShare);
-  const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one));
+  // Once the last day is over, the orders for an option have ended with it. Before, they and those for the shares are the likelier cause than an exercise.
+  const isByOrders = (one: PositionChange) =>
+    one.isByUntoldOrder && shares?.isByUntoldOrder && one.contract.lastTradeDateOrContractMonth > today;
+  const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one) && !isByOrders(one));
   const hasNewOptions = ofSymbol.some((one) => isOption(one) && !hasShrunk(one));
   // Who has exercised an option, or was assigned, gets no other in its place.
   if (isOption(change) && hasNewOptions && shares && costAllTheSame([shares])) return wasSplit;
