@@ -345,6 +345,7 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
   const { noteChats, ...desks } = createConnectorDesks(stores);
   await noteChats().catch((err: unknown) => log.warn('workspaces.chats_not_noted', { err }));
   const deskInbound = startDeskInbound({
+    home,
     registry,
     headlessTasks,
     provenanceStore,
