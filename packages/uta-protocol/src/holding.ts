@@ -540,7 +540,9 @@ export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly
   const others = orders.filter((one) => !reducing.includes(one));
   const rest = Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
   const opening = ordersOutliving(others, { ...end, rest }).filter((one) => !cannotOpenPosition(one));
-  return opening.every(waitsForPrice) ? opening : [];
+  // Of a stop that trails, OKX doesn't tell whether it only reduces, however it was placed.
+  const comesWithEntry = (one: O) => waitsForPrice(one) && !one.order.orderType?.startsWith('TRAIL');
+  return opening.every(comesWithEntry) ? opening : [];
 }
 
 /**
