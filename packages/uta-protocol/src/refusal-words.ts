@@ -46,11 +46,11 @@ const reasons: Partial<Record<ToldOutcome, string>> = {
 const outcomesByGravity = Object.keys(titles) as ToldOutcome[];
 
 /**
- * Whether it still needs the owner: the broker may have carried it out all the same, a position has lost its stop or an option its cover, or something
- * has changed by itself.
+ * Whether it still needs the owner: the broker may have carried it out all the same, or a position has lost its stop or an option its cover. What has
+ * changed by itself is news, and says nothing of what he has bought since.
  */
 export const needsOwner = ({ outcome }: RefusalReport): boolean =>
-  outcome !== undefined && !['refused', 'ended', 'expired'].includes(outcome);
+  outcome !== undefined && !['refused', 'ended', 'expired', 'positionChanged'].includes(outcome);
 
 /** A sale matters more to its owner than what was to be cancelled or made smaller for it. */
 const makesWay = (operation: string): boolean => /^(?:Cancel|Change)\b/.test(operation);

@@ -142,7 +142,11 @@ test('what became of the order that he has just approved, and which others wait,
 });
 
 test('beside an order that waits, only what still needs its owner is told, below that', async () => {
-  const happened = { refused: 'Buy 10 F at the market → refused: Closed', stopEnded: 'Sell 3 SPY once the price falls to 80' };
+  const happened = {
+    refused: 'Buy 10 F at the market → refused: Closed',
+    stopEnded: 'Sell 3 SPY once the price falls to 80',
+    positionChanged: 'Your 1 AAPL is gone → Probably split',
+  };
   const refused = Object.entries(happened).map(([outcome, operation]) => ({
     hash: outcome,
     timestamp: hoursAgo(3),
