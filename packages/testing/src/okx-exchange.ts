@@ -81,6 +81,9 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     slOrdPx: fields['slOrdPx'] ?? '',
     tpTriggerPx: fields['tpTriggerPx'] ?? '',
     tpOrdPx: fields['tpOrdPx'] ?? '',
+    triggerPxType: fields['triggerPxType'] ?? (fields['triggerPx'] ? 'last' : ''),
+    slTriggerPxType: fields['slTriggerPxType'] ?? (fields['slTriggerPx'] ? 'last' : ''),
+    tpTriggerPxType: fields['tpTriggerPxType'] ?? (fields['tpTriggerPx'] ? 'last' : ''),
     callbackRatio: fields['callbackRatio'] ?? '',
     callbackSpread: fields['callbackSpread'] ?? '',
     tdMode: fields['tdMode'] ?? 'cash',
@@ -204,8 +207,8 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
       if (algo.state !== 'live') throw new Refusal('51509', 'Modification failed as the order has been canceled or completed.');
       const { sz } = checkFields(fields);
       if (sz !== undefined) algo.sz = text(sz);
-      if (fields['newTriggerPx'] !== undefined)
-        algo.fields = { ...algo.fields, triggerPx: fields['newTriggerPx'], orderPx: fields['newOrdPx'] };
+      const { newTriggerPx: triggerPx, newOrdPx: orderPx, newTriggerPxType: triggerPxType = 'last' } = fields;
+      if (triggerPx !== undefined) algo.fields = { ...algo.fields, triggerPx, orderPx, triggerPxType };
       const { newSlTriggerPx: slTriggerPx, newSlOrdPx: slOrdPx, newSlTriggerPxType: slTriggerPxType = 'last' } = fields;
       if (slTriggerPx !== undefined) algo.fields = { ...algo.fields, slTriggerPx, slOrdPx, slTriggerPxType };
       const { newTpTriggerPx: tpTriggerPx, newTpOrdPx: tpOrdPx, newTpTriggerPxType: tpTriggerPxType = 'last' } = fields;

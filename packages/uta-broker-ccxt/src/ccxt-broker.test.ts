@@ -360,9 +360,10 @@ test('of a stop that takes profit, too, a change of one price leaves all of the 
     order: { order: { orderType: 'STP', auxPrice: new Decimal(80) }, tpsl: { takeProfit: { price: '115' } } },
   });
   expect(pair.fields).toMatchObject({ tpTriggerPx: '115', tpOrdPx: '-1', slTriggerPx: '80', slOrdPx: '-1', slTriggerPxType: 'mark' });
-  pair.fields = { ...pair.fields, tpOrdPx: '114', tpTriggerPxType: 'mark' };
+  const watched = { slTriggerPxType: 'mark', tpTriggerPxType: 'index' };
+  pair.fields = { ...pair.fields, tpOrdPx: '114', ...watched };
   expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(85) })).toMatchObject({ success: true });
-  expect(pair.fields).toMatchObject({ tpTriggerPx: '115', tpOrdPx: '114', slTriggerPx: '85', tpTriggerPxType: 'mark' });
+  expect(pair.fields).toMatchObject({ tpTriggerPx: '115', tpOrdPx: '114', slTriggerPx: '85', ...watched });
   expect(await broker.modifyOrder(orderId, { takeProfit: '95' })).toMatchObject({
     error: expect.stringContaining('The take profit 95 is passed already'),
   });

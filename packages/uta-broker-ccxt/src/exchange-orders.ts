@@ -209,7 +209,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
         const all = {
           ...params,
           ...extra,
-          ...(endsWithPosition && { reduceOnly: true, ...(isStop && family.endingStopParams?.(order.auxPrice.toFixed())) }),
+          ...(endsWithPosition && { reduceOnly: true, ...(isStop && family.endingStopParams?.(params)) }),
           ...marginOf(positions),
           ...(tpsl && family.exitParams(tpsl, sentId, market)),
           ...family.clientIdParams(family.clientIdOf(sentId), isConditional),
@@ -278,11 +278,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const type = isSetDecimal(changedTo.lmtPrice) ? 'limit' : 'market';
     const form = family.changeRequest?.({ ...record.openOrder, order: changedTo }, type, trigger, record.libraryOrder);
     if (form === undefined) throw notChangeable;
-    if (takeProfit !== undefined) {
-      // A stop that is named again would wait for the last price, whichever an app has had it wait for.
-      const otherParams = Object.keys(changes).length > 1 ? form.params : {};
-      form.params = { ...otherParams, ...family.targetParams?.(takeProfit, record.libraryOrder) };
-    }
+    if (takeProfit !== undefined) Object.assign(form.params, family.targetParams?.(takeProfit, record.libraryOrder));
     const isLarger = totalQuantity.gt(record.openOrder.order.totalQuantity);
     return { market, form, changedTo, isLarger, currentId: record.currentId };
   }

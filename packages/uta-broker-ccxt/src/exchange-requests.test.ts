@@ -317,10 +317,23 @@ const waitingStop = {
   orderType: 'Market',
   side: 'Sell',
   triggerPrice: '80',
+  triggerBy: 'MarkPrice',
   price: '0',
   reduceOnly: true,
 };
 const waitingTrigger = { isTrigger: true, orderType: 'Stop Market', side: 'A', triggerPx: '80', limitPx: '76', reduceOnly: true };
+
+/** What Bybit or Hyperliquid answers while its one order is a stop with these terms. */
+function answerWithStop(exchange: string, request: PeerRequest, terms: object): unknown {
+  if (exchange === 'bybit') {
+    const answer = bybitAnswer(request) as { result: { list: object[] } };
+    if (!request.url.pathname.endsWith('order/realtime')) return answer;
+    return { ...answer, result: { ...answer.result, list: answer.result.list.map((known) => ({ ...known, ...waitingStop, ...terms })) } };
+  }
+  const answer = hyperliquidAnswer(request) as { order: { order: object } };
+  if (!request.body.includes('orderStatus')) return answer;
+  return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...waitingTrigger, ...terms } } };
+}
 
 test.for([
   [
@@ -329,7 +342,7 @@ test.for([
     '7!trigger@SOL/USDT:USDT',
     {},
     '81',
-    'amend {"symbol":"SOLUSDT","orderId":"7","category":"linear","qty":"1","triggerPrice":"81","triggerBy":"LastPrice"}',
+    'amend {"symbol":"SOLUSDT","orderId":"7","category":"linear","qty":"1","triggerPrice":"81","triggerBy":"MarkPrice"}',
   ],
   [
     'hyperliquid',
@@ -356,16 +369,7 @@ test.for([
     '"p":"114","s":"1","r":true,"t":{"trigger":{"isMarket":false,"triggerPx":"121","tpsl":"tp"}',
   ],
 ] as const)('an exit at %s gets another price, and stays what it is', async ([exchange, settings, orderId, terms, price, expected]) => {
-  const { broker, requests } = await open(exchange, settings, (request) => {
-    if (exchange === 'bybit') {
-      const answer = bybitAnswer(request) as { result: { list: object[] } };
-      if (!request.url.pathname.endsWith('order/realtime')) return answer;
-      return { ...answer, result: { ...answer.result, list: answer.result.list.map((known) => ({ ...known, ...waitingStop })) } };
-    }
-    const answer = hyperliquidAnswer(request) as { order: { order: object } };
-    if (!request.body.includes('orderStatus')) return answer;
-    return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...waitingTrigger, ...terms } } };
-  });
+  const { broker, requests } = await open(exchange, settings, (request) => answerWithStop(exchange, request, terms));
   await broker.modifyOrder(orderId, { auxPrice: new Decimal(price) }).catch(() => undefined); // what is read back never changes
   const changes = requests.filter(({ method, url }) => method === 'POST' && !url.pathname.endsWith('/info')).map(requestText);
   expect(changes).toEqual([expect.stringContaining(expected)]);
@@ -373,12 +377,8 @@ test.for([
 });
 
 test('an exit that Hyperliquid’s app has set for a whole position says before the change that it has to be placed anew', async () => {
-  const { broker, requests } = await open('hyperliquid', wallet, (request) => {
-    const answer = hyperliquidAnswer(request) as { order: { order: object } };
-    if (!request.body.includes('orderStatus')) return answer;
-    const forPosition = { ...waitingTrigger, isPositionTpsl: true, sz: '0.0', origSz: '0.0' };
-    return { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...forPosition } } };
-  });
+  const forPosition = { isPositionTpsl: true, sz: '0.0', origSz: '0.0' };
+  const { broker, requests } = await open('hyperliquid', wallet, (request) => answerWithStop('hyperliquid', request, forPosition));
   const nearer = { action: 'modifyOrder', orderId: '7@SOL/USDC:USDC', changes: { auxPrice: new Decimal(81) } } as const;
   const error = 'Hyperliquid cannot change such an order: cancel it and place another';
   expect([await broker.requestProblem?.(nearer), await broker.modifyOrder(nearer.orderId, nearer.changes)]).toMatchObject([
@@ -483,20 +483,16 @@ test.for([
     'hyperliquid',
     wallet,
     '7@HYPE/USDC',
-    { ...waitingTrigger, coin: '@1', reduceOnly: false },
+    { coin: '@1', reduceOnly: false },
     '"a":10000,"b":false,"p":"76","s":"1","r":false,"t":{"trigger":{"isMarket":true,"triggerPx":"80","tpsl":"sl"}}',
   ],
+  ['bybit', keys, '7!trigger@SOL/USDT:USDT', {}, '"triggerPrice":"80","triggerBy":"MarkPrice"'],
 ] as const)(
   'a stop that was cancelled at %s for a sale is placed again as one: %#',
   async ([exchange, settings, orderId, row, expected]) => {
     const answerOfBitget = 'category' in row ? unifiedBitgetAnswers(new ExchangeBook()) : bitgetAnswer;
     const { broker, requests } = await open(exchange, settings, (request) => {
-      if (exchange === 'hyperliquid') {
-        const answer = hyperliquidAnswer(request) as { order: { order: object } };
-        return request.body.includes('orderStatus')
-          ? { ...answer, order: { ...answer.order, order: { ...answer.order.order, ...row } } }
-          : answer;
-      }
+      if (exchange !== 'bitget') return answerWithStop(exchange, request, row);
       const [path, success] = [request.url.pathname, { code: '00000', msg: 'success' }];
       if (path.endsWith('unfilled-strategy-orders')) return { ...success, data: [row] };
       return path.endsWith('plan-pending') ? { ...success, data: { entrustedList: [row] } } : answerOfBitget(request);

@@ -34,6 +34,9 @@ function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: numb
   return findInLists(exchange, symbol, ['fetchCanceledAndClosedOrders'], queries.flat());
 }
 
+/** Whether a stop waits for the last price, the mark price or that of an index. */
+const watchedPriceOf = (stop: Order): string => nonEmptyText(rawOrder(stop)['triggerBy']) ?? 'LastPrice';
+
 export const bybit: ExchangeFamily = {
   ...defaultFamily,
   feeCoinNamedIn: 'all orders',
@@ -52,9 +55,10 @@ export const bybit: ExchangeFamily = {
   openOrderListParams: orderKinds.flatMap((kind) => marketLists.map((list) => ({ ...list, ...kind }))),
   ordersPerPage: 50,
   nextPageParams: nextPageByCursor('nextPageCursor'),
-  stopParams: (triggerPrice, side, { spot }) => ({
+  stopParams: (triggerPrice, side, { spot }, returning) => ({
     triggerPrice,
     ...(!spot && { triggerDirection: side === 'buy' ? 'ascending' : 'descending' }),
+    ...(!spot && returning && { triggerBy: watchedPriceOf(returning) }),
   }),
   // Else they would be those of the whole position, in the place of the ones that it has.
   exitParams: (tpsl, clientId, market) => ({
@@ -71,7 +75,10 @@ export const bybit: ExchangeFamily = {
   becamePlain: (order) => rawOrder(order)['orderStatus'] !== 'Untriggered',
   fetchOrder: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderId: id }, isConditional),
   fetchByClientId: (exchange, id, symbol, isConditional) => fetchFromLists(exchange, symbol, { orderLinkId: id }, isConditional),
-  changeRequest: (_, type, triggerPrice) => ({ type, params: triggerPrice === undefined ? {} : { triggerPrice } }),
+  changeRequest: (_, type, triggerPrice, before) => ({
+    type,
+    params: triggerPrice === undefined ? {} : { triggerPrice, triggerBy: watchedPriceOf(before) },
+  }),
   // The exits of bought coins are of a kind of their own: as other stops Bybit doesn't find them, and the coins could not be sold.
   cancellationParams: (order) =>
     /tpsl|oco/i.test(nonEmptyText(rawOrder(order)['stopOrderType']) ?? '') ? { orderFilter: 'tpslOrder' } : {},

@@ -190,18 +190,20 @@ test('the stop that the app of OKX sets for a whole position can be moved, stays
   await push();
   const { instId, priceWhenPlaced } = { instId: 'SOL-USDT-SWAP', priceWhenPlaced: new Decimal(100) };
   const algo = { algoId: '77', algoClOrdId: '', instId, side: 'sell', ordType: 'conditional', sz: '', state: 'live', ordId: '' } as const;
-  const fields = { slTriggerPx: '80', slOrdPx: '-1', reduceOnly: 'true' };
+  const fields = { slTriggerPx: '80', slOrdPx: '-1', slTriggerPxType: 'mark', reduceOnly: 'true' };
   okx.algos.push(Object.assign({ ...algo, priceWhenPlaced, fields }, { closeFraction: '1' }));
   const [stop = expect.unreachable()] = await account.reader.getWaitingOrders([perpetual], { isFresh: true });
   const [position] = await account.reader.getPositions();
   expect(ordersInTheWayOfClose([stop], { contract: stop.contract, quantity: '2' }, position)).toEqual([]);
   account.stageModifyOrder({ orderId: stop.orderId, auxPrice: '90' });
   expect((await push()).rejected).toEqual([]);
-  expect(okx.algos.at(-1)).toMatchObject({ sz: '', fields: { slTriggerPx: '90' } });
+  const moved = { slTriggerPx: '90', slTriggerPxType: 'mark' };
+  expect(okx.algos.at(-1)).toMatchObject({ sz: '', fields: moved });
   okx.fail({ request: /POST trade\/order-algo/, act: { text: '{"code":"1","data":[{"sCode":"50000","sMsg":"Too close"}]}' } });
   account.stageCancelOrder({ orderId: stop.orderId });
   account.stagePlaceOrder({ nerithId: perpetual, action: 'SELL', orderType: 'STP', auxPrice: '95', totalQuantity: '5', tif: 'GTC' });
   expect((await push()).rejected).toMatchObject([{ error: expect.stringMatching(/^Too close\. So the stop .* waits again/) }]);
+  expect(okx.algos.at(-1)).toMatchObject({ sz: '10', state: 'live', fields: moved });
 });
 
 test('who puts a stop of his own in the place of the one that came with the entry reads no warning of that', async () => {
