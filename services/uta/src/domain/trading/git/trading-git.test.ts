@@ -376,6 +376,7 @@ test.for([
   ['is recorded first', '0', 'MSFT', true],
   ['stays out of the ledger when a part has filled, which may be booked already', '1', 'MSFT', false],
   ['stays out of the ledger while an own order for the same has no answer', '0', 'AAPL', false],
+  ['is recorded once it is known that an own order for the same never arrived', '0', 'AAPL', true],
 ] as const)('an order from elsewhere that is cancelled here %s', async ([, filledQuantity, unansweredSymbol, isRecorded]) => {
   const { contract, order } = placeOperation('BUY', 2, 'AAPL', { filledQuantity: new Decimal(filledQuantity) });
   const git = ledger({
@@ -384,6 +385,7 @@ test.for([
     ordersElsewhere: () => [{ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }],
   });
   await pushAll(git, placeOperation('BUY', 1, unansweredSymbol));
+  if (isRecorded) for (const unanswered of git.orders.unansweredOrders.values()) git.orders.noteNeverArrived(unanswered);
   await git.sendBesidePush({ action: 'cancelOrder', orderId: 'app' }, 'Not now', 0);
   expect(git.log().some(({ message }) => message.startsWith('[observed]'))).toBe(isRecorded);
 });

@@ -56,6 +56,7 @@ import {
 } from './observation-commits.ts';
 import { wasCutOff, type UnsentCommit } from './push-journal.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
+import { statusOf } from './order-record.ts';
 import { maxLagMs } from './position-book.ts';
 import { exitsToReturn } from './returned-stops.ts';
 import { WriteTurns } from './write-turns.ts';
@@ -625,7 +626,7 @@ export class TradingGit extends LedgerReader {
     );
     const unanswered = [
       ...(this.#sending?.operations ?? []),
-      ...[...this.orders.unansweredOrders.values()].flatMap(({ origin }) => origin ?? []),
+      ...[...this.orders.unansweredOrders.values()].flatMap((one) => (statusOf(one) === 'unknown' && one.origin) || []),
     ];
     const ownHoldings = new Set(unanswered.map((one) => 'contract' in one && holdingKey(one.contract)));
     const observed = foreign.filter(
