@@ -179,6 +179,15 @@ test.for<[string, Order['action'], string, Amounts, Partial<Order>, RegExp]>([
   expect(okx.requests.filter((request) => request.startsWith('POST'))).toEqual([]);
 });
 
+test('no exit of a short position waits for a price that there is not', async () => {
+  const { okx, place } = await open();
+  for (const exits of [{ takeProfit: { price: '-5' } }, { stopLoss: { price: '120', limitPrice: '-1' } }])
+    expect(await place('SOL/USDT:USDT', 'SELL', 'MKT', { totalQuantity: '1' }, {}, exits)).toMatchObject({
+      error: expect.stringMatching(/^The price -\d is not possible: it has to be above 0$/),
+    });
+  expect(okx.orders).toEqual([]);
+});
+
 test('an order for which no connection comes about is tried again, and then told as not sent', async () => {
   const { okx, place } = await open();
   const placeOne = () => place('SOL/USDT', 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' });
@@ -367,6 +376,7 @@ test('of a stop that takes profit, too, a change of one price leaves all of the 
   expect(await broker.modifyOrder(orderId, { takeProfit: '95' })).toMatchObject({
     error: expect.stringContaining('The take profit 95 is passed already'),
   });
+  expect(await broker.modifyOrder(orderId, { takeProfit: '0' })).toMatchObject({ error: expect.stringContaining('above 0') });
   const { orderId: stopId = '' } = await place('SOL/USDT:USDT', 'SELL', 'STP', { totalQuantity: '1', auxPrice: '80' });
   expect(await broker.modifyOrder(stopId, { takeProfit: '115' })).toMatchObject({
     error: expect.stringContaining('cannot be changed'),

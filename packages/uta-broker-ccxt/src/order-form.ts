@@ -3,7 +3,7 @@ import { filledMembers } from '@corvask/base/filled-members.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl } from '@corvask/uta-protocol/broker.ts';
-import { isExitPair } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isExitPair } from '@corvask/uta-protocol/holding.ts';
 import { abilityProblem, changeProblem, withChanges, fieldProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { hasEnded, orderIdOf, orderProblem, refuse, type OrderSteps } from '@corvask/uta-protocol/order-sending.ts';
 import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
@@ -75,10 +75,11 @@ export function assertExact(client: ExchangeClient, market: MarketInterface, ord
   const problem = orderProblem(order, tpsl, stepsOf(client, market));
   if (problem !== undefined) refuse(problem);
   const prices = [order.lmtPrice, order.auxPrice, tpsl?.takeProfit?.price, tpsl?.stopLoss?.price, tpsl?.stopLoss?.limitPrice];
-  for (const price of prices) {
-    if (price === undefined || !isSetDecimal(new Decimal(price))) continue;
-    const sent = exchange.priceToPrecision(market.symbol, textAsNumber(new Decimal(price))) as string;
-    if (!new Decimal(price).eq(sent)) refuse(`The price ${new Decimal(price).toFixed()} is not possible: the nearest is ${sent}`);
+  for (const price of prices.flatMap((given) => decimalIfSet(given) ?? [])) {
+    // Some exchanges take 0 for no price, and -1 for that of the market.
+    if (price.lte(0)) refuse(`The price ${price.toFixed()} is not possible: it has to be above 0`);
+    const sent = exchange.priceToPrecision(market.symbol, textAsNumber(price)) as string;
+    if (!price.eq(sent)) refuse(`The price ${price.toFixed()} is not possible: the nearest is ${sent}`);
   }
   const { lmtPrice, totalQuantity } = order;
   if (!isSetDecimal(totalQuantity)) return;
