@@ -33,6 +33,13 @@ test('the log shows the newest commits, and with a symbol only what touches it',
   ]);
 });
 
+test('a reader sees how much has gone as he writes numbers, and what others have written as it is', () => {
+  const message = '1000 of your 2000 DOGE are gone → Why';
+  const commits = [{ ...commit(0), message, changedElsewhere: true } as const, { ...commit(1), message }];
+  const read = commitLog(commits, { formats: formatsOf('en'), orders: new LedgerOrders() });
+  expect(read.map((entry) => entry.message)).toEqual([message, '1,000 of your 2,000 DOGE are gone → Why']);
+});
+
 test('each line names the order that it is about as it was then, and what has become of it since', async () => {
   const broker = new MockBroker();
   const git = simulatedLedger(broker);
