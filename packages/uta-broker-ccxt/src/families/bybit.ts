@@ -34,8 +34,11 @@ function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: numb
   return findInLists(exchange, symbol, ['fetchCanceledAndClosedOrders'], queries.flat());
 }
 
-/** Whether a stop waits for the last price, the mark price or that of an index. */
-const watchedPriceOf = (stop: Order): string => nonEmptyText(rawOrder(stop)['triggerBy']) ?? 'LastPrice';
+/** Whether a stop waits for the last price, the mark price or that of an index. Orders of coins may say UNKNOWN. */
+const watchedPriceOf = (stop: Order): string => {
+  const { triggerBy } = rawOrder(stop);
+  return triggerBy === 'MarkPrice' || triggerBy === 'IndexPrice' ? triggerBy : 'LastPrice';
+};
 
 export const bybit: ExchangeFamily = {
   ...defaultFamily,
