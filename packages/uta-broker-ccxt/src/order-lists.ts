@@ -73,6 +73,18 @@ export function orderLists(client: ExchangeClient) {
       ),
     );
 
+  const stopLists = (symbol: string): Params[] => openOrderLists([symbol]).filter((params) => 'trigger' in params);
+
+  /** What has ended last in a market: the first page of each list. Some orders may stand in two of them. */
+  const listEnded = async (symbol: string): Promise<ExchangeOrder[]> => {
+    const pages = [{}, ...stopLists(symbol)].map((params) =>
+      client.read(`newest ended orders ${symbol} ${JSON.stringify(params)}`, (library) =>
+        family.fetchEndedOrders(library, symbol, family.ordersPerPage, params),
+      ),
+    );
+    return (await Promise.all(pages)).flat() as ExchangeOrder[];
+  };
+
   const askTogether = async (name: string, ids: string[], question: (library: Exchange) => Promise<LibraryOrder[]>) =>
     ((await client.read(`${name} ${ids.join()}`, question)) as ExchangeOrder[]).map((order) => listedOrderOf(order));
 
@@ -102,8 +114,8 @@ export function orderLists(client: ExchangeClient) {
     };
     const kinds = new Set(orderIds.map((orderId) => parseOrderId(orderId)?.kind));
     const endedLists = markets.flatMap((symbol) => {
-      const stopLists = kinds.has(conditionalKind) ? openOrderLists([symbol]).filter((params) => 'trigger' in params) : [];
-      return [...(kinds.has(undefined) ? [{}] : []), ...stopLists].map((params) => [symbol, params] as const);
+      const lists = [...(kinds.has(undefined) ? [{}] : []), ...(kinds.has(conditionalKind) ? stopLists(symbol) : [])];
+      return lists.map((params) => [symbol, params] as const);
     });
     const lists: OrderList[] = [
       {
@@ -123,5 +135,5 @@ export function orderLists(client: ExchangeClient) {
     return [...lists, { questionCount: markets.length, ask }];
   }
 
-  return { listIn, listsWith };
+  return { listIn, listEnded, listsWith };
 }

@@ -41,7 +41,7 @@ const byId = (listed: ListedOrder[]): Map<string, ExchangeOrder> =>
 
 export function orderReader(client: ExchangeClient, clock: Clock) {
   const { exchange, family } = client;
-  const { listIn, listsWith } = orderLists(client);
+  const { listIn, listEnded, listsWith } = orderLists(client);
   const name = exchange.name ?? exchange.id;
   /** When the exchange last had an order, by its id. */
   const lastSeen = new Map<string, number>();
@@ -253,9 +253,28 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     return [...openOrders.values()];
   }
 
+  /** By the ids that they were listed under while they waited. */
+  async function listEndedStops(contract: Contract, since: number): Promise<OpenOrder[]> {
+    const ended = await listEnded(symbolOf(contract));
+    const stops = ended.filter(({ triggerPrice, timestamp }) => decimalOf(triggerPrice)?.gt(0) && Number(timestamp) >= since);
+    return stops.map((order) => openOrderFrom({ order, kind: conditionalKind }));
+  }
+
   /** The list by which somebody has just decided about an order, for what goes out next. */
   const justListed = (orderId: string) =>
     lastList?.orders.has(orderId) && clock.elapsed() - lastList.at < listCountsMs ? lastList.orders : undefined;
 
-  return { findByClientId, readCurrentRecord, findRecord, read, readAll, justListed, listedWithOthers, readCancelled, listOpen, markSeen };
+  return {
+    findByClientId,
+    readCurrentRecord,
+    findRecord,
+    read,
+    readAll,
+    justListed,
+    listedWithOthers,
+    readCancelled,
+    listOpen,
+    listEndedStops,
+    markSeen,
+  };
 }

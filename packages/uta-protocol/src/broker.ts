@@ -296,6 +296,11 @@ export interface IBroker {
    * market only. With a contract there is always a list, which holds at least what waits for the same holding.
    */
   getOpenOrders?(contract?: Contract): Promise<OpenOrder[] | undefined>;
+  /**
+   * Stops and take profits that have ended last in a market, of those placed since that time, in milliseconds. An exchange may have made them for an
+   * order that has filled, and they may have traded before a look has seen them wait.
+   */
+  getEndedStops?(contract: Contract, since: number): Promise<OpenOrder[]>;
 
   getQuote(contract: Contract): Promise<Quote>;
   getHistorical?(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]>;

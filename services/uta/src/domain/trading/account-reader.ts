@@ -61,7 +61,9 @@ type ListAnswer = OpenOrder[] | undefined | BrokerError;
 const listOf = (answer: ListAnswer): OpenOrder[] | undefined => (answer instanceof Error ? undefined : answer);
 
 /** Orders come and go while a broker lists them page by page, and then one of them may stand on two. */
-const withoutRepeated = (orders: readonly OpenOrder[]): OpenOrder[] => [...new Map(orders.map((open) => [open.orderId, open])).values()];
+export const withoutRepeated = (orders: readonly OpenOrder[]): OpenOrder[] => [
+  ...new Map(orders.map((open) => [open.orderId, open])).values(),
+];
 
 /** What the broker holds for the account: money, positions and orders. Every contract carries its identity in the account. */
 export class AccountReader {

@@ -244,16 +244,10 @@ export class PositionChanges {
 
   /** Whether an order from here has ended, and the broker doesn't tell how. */
   #mayHaveFilled(nerithId: string, side: Side): boolean {
-    const { git } = this.#options;
-    const { endedOrders, unansweredOrders } = git.orders;
-    const hasUntold = [...endedOrders, ...unansweredOrders.values()].some(
+    const { endedOrders, unansweredOrders } = this.#options.git.orders;
+    return [...endedOrders, ...unansweredOrders.values()].some(
       (order) => statusOf(order) === 'unknown' && order.origin?.contract.nerithId === nerithId && order.origin.side === side,
     );
-    // A stop that an exchange has made for its order is recorded once it is seen waiting. This one never was: it came and went between two looks.
-    const last = lastOrderFor(nerithId, git);
-    const hasUnseenStop =
-      last?.terms?.tpsl?.stopLoss !== undefined && !last.exits && statusOf(last) === 'filled' && last.origin?.side !== side;
-    return hasUntold || hasUnseenStop;
   }
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */

@@ -21,12 +21,13 @@ const timeLimits: Partial<Record<PropertyKey, number>> = {
 
 /** How long a list of positions or orders may be: each commit keeps them all. No account of one owner comes near. */
 const maxRows = 5000;
-const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders'] satisfies (keyof IBroker)[] as string[]);
+const limitedLists = new Set(['getPositions', 'getOrders', 'getOpenOrders', 'getEndedStops'] satisfies (keyof IBroker)[] as string[]);
 const recordReadings = new Set([
   'getPositions',
   'getOrder',
   'getOrders',
   'getOpenOrders',
+  'getEndedStops',
   'getQuote',
   'getContractDetails',
   'searchContracts',
