@@ -308,6 +308,26 @@ test.for(['Alpaca', 'OKX'] as const)('a stop is back, too, when the way to %s br
   expect(account.git.status().refused?.at(-1)).toMatchObject({ operations: [expect.stringMatching(/waits again/)] });
 });
 
+test.for(['Alpaca', 'OKX'] as const)('a stop is back, too, where %s went away before it had answered its cancellation', async (name) => {
+  const venue: Venue = await venues[name]();
+  await using _ = venue;
+  const { account, clock } = venue;
+  const positions = await buyWithStops(venue);
+  const { broker } = account;
+  const cancel = broker.cancelOrder.bind(broker);
+  broker.cancelOrder = async (...given) => {
+    broker.cancelOrder = cancel;
+    await cancel(...given);
+    venue.fail('drop');
+    clock.after(120_000, venue.heal);
+    throw new Error('The connection broke');
+  };
+  await sell(venue, positions[0]!);
+  await followOrders(venue, 200);
+  expect(await countsAt(venue)).toEqual([positions.length, positions.length]);
+  expect(account.git.status().refused).toMatchObject([{ outcomes: ['refused'], operations: [expect.stringMatching(/waits again/)] }]);
+});
+
 type AtAlpaca = Awaited<ReturnType<(typeof venues)['Alpaca']>>;
 
 /** Lets the stop go out again that comes first, and no answer arrive for a minute from the next one on. */
