@@ -46,10 +46,10 @@ const reasons: Partial<Record<ToldOutcome, string>> = {
 const outcomesByGravity = Object.keys(titles) as ToldOutcome[];
 
 /**
- * Whether it still needs the owner: the broker may have carried it out all the same, or a position has lost its stop or an option its cover. What has
- * changed by itself is news, and says nothing of what he has bought since.
+ * Whether the owner has to know it before he decides on another order. That is more than what is wrong now: one that has gone through after all is no
+ * trouble, but he may be about to place it again. What has come or gone by itself says nothing of what he has bought since.
  */
-export const needsOwner = ({ outcome }: RefusalReport): boolean =>
+export const isToldBesideOrders = ({ outcome }: RefusalReport): boolean =>
   outcome !== undefined && !['refused', 'ended', 'expired', 'positionChanged'].includes(outcome);
 
 /** A sale matters more to its owner than what was to be cancelled or made smaller for it. */

@@ -20,7 +20,7 @@ import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.
 import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine, inOneSentence, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
-import { needsOwner, refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
+import { isToldBesideOrders, refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import {
   moneyWords,
@@ -164,7 +164,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   // Nor is an order read whole without all that is to be minded.
   if (remarks.includes(moreRemarksText) || allRemarks.some((line) => line.length > maxLine)) readableCount = 0;
   // What was refused before says nothing of the order that waits now.
-  const reports = refusalReports(status, plainInChat).filter((report) => pendingHash === null || needsOwner(report));
+  const reports = refusalReports(status, plainInChat).filter((report) => pendingHash === null || isToldBesideOrders(report));
   const news = [
     ...reports.map(({ timestamp, title, reason }) => ({
       timestamp,

@@ -55,17 +55,18 @@ test('what an older release on another machine has refused is told as well', () 
   ]);
 });
 
-const troublesAfter = (hours: number) => {
-  const timestamp = new Date(now - hours * 3_600_000).toISOString();
-  const commit = { message: '', timestamp, isNews: true };
-  const refused = ['stopEnded', 'stopPassed'].map((outcome) => ({ ...commit, hash: outcome, operations: [sell], outcomes: [outcome] }));
-  const wallets = [{ account: { id: 'okx', label: 'OKX' }, wallet: { refused } } as unknown as WaitingWallet];
-  return lastingTroubles(wallets, now).map(({ short }) => short);
-};
+/** Of what has happened so many hours ago. */
+function wrongAfter(hours: number): string[] {
+  const commit = { message: '', timestamp: new Date(now - hours * 3_600_000).toISOString(), operations: [sell] };
+  const news = ['stopEnded', 'stopPassed', 'turnedUp', 'unknown'].map((outcome) => ({ hash: outcome, outcomes: [outcome], isNews: true }));
+  const refused = [...news, { hash: 'sale', outcomes: ['stopEnded'] }].map((one) => ({ ...commit, ...one }));
+  const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused } } as unknown as WaitingWallet], now);
+  return told.flatMap(({ hash, lasts }) => (lasts ? hash : []));
+}
 
-test('a stop that has ended by itself is wrong for a day, and one that does nothing for as long as that lasts', () => {
-  expect([23, 25].map(troublesAfter)).toEqual([
-    ['a stop has ended', 'the price has passed a stop and its limit'],
-    ['the price has passed a stop and its limit'],
+test('a stop that has ended by itself is wrong for a day, and one that does nothing, or was lost by a sale, for as long as that lasts', () => {
+  expect([23, 25].map(wrongAfter)).toEqual([
+    ['stopEnded', 'stopPassed', 'sale'],
+    ['stopPassed', 'sale'],
   ]);
 });
