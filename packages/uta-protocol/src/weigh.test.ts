@@ -262,7 +262,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the stop and the profit of a perpetual that go out with its purchase',
     [placing('BUY', 3, {}, perpetual), placing('SELL', 3, stop(90), perpetual), placing('SELL', 3, limit(110), perpetual)],
     {},
-    /promised/,
+    /promised|would open a new one/,
     'missing',
   ],
   ...[3, 8].map((quantity): [string, object[], Account, RegExp, 'missing'?] => [

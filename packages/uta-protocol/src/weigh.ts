@@ -200,12 +200,16 @@ export class Weighing {
     };
   }
 
-  /** The exits that came with an entry, and that open a position once the one that is placed now has ended theirs. */
+  /**
+   * The exits that came with an entry, and that open a position once the one that is placed now has ended theirs. Those that the same commit places only
+   * reduce it, and of an entry among them that is told once its exits wait.
+   */
   #exitsOpeningLater(operation: JsonOperation, position: HeldPosition): BrokerOrder[] {
     const isExit = operation.action === 'placeOrder' && !isAtMarket(operation.order) && operation.order.action === endingSide(position);
     if (!isExit || operation.contract.secType !== 'CRYPTO_PERP') return [];
     const exit = { ...operation, orderId: '', onlyReduces: true } as const;
-    return exitsOpeningAfterOthers([...(this.#situation.orders ?? []), exit], { contract: position.contract, quantity: '0' }, position);
+    const waiting = (this.#situation.orders ?? []).filter(({ orderId }) => orderId !== '');
+    return exitsOpeningAfterOthers([...waiting, exit], { contract: position.contract, quantity: '0' }, position);
   }
 
   result(): Weighed {
