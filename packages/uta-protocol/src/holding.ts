@@ -83,6 +83,13 @@ type PositionTies = Pick<AnyOpenOrder, 'onlyReduces' | 'endsWithPosition' | 'att
 export const cannotOpenPosition = ({ onlyReduces, endsWithPosition, attachedTo }: PositionTies): boolean =>
   onlyReduces === true || endsWithPosition === true || attachedTo !== undefined;
 
+/**
+ * Whether an order may open a position once another one beside it has ended its own. A stop that trails a perpetual only reduces that, as all exits that
+ * are placed alone from here: OKX just doesn't tell it of these.
+ */
+export const mayOpenAfterOthers = (one: AnyOpenOrder): boolean =>
+  !cannotOpenPosition(one) && !(one.contract.secType === 'CRYPTO_PERP' && one.order.orderType?.startsWith('TRAIL'));
+
 /** Many brokers cancel the exits of one entry together, and those of a position. */
 export const isCancelledWith = ({ cancelledWith }: { cancelledWith?: readonly string[] }, orderId: string): boolean =>
   cancelledWith?.includes(orderId) === true;
@@ -539,10 +546,8 @@ export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly
   if (reducing.length === 0 || end.rest.isZero()) return [];
   const others = orders.filter((one) => !reducing.includes(one));
   const rest = Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
-  const opening = ordersOutliving(others, { ...end, rest }).filter((one) => !cannotOpenPosition(one));
-  // Of a stop that trails, OKX doesn't tell whether it only reduces, however it was placed.
-  const comesWithEntry = (one: O) => waitsForPrice(one) && !one.order.orderType?.startsWith('TRAIL');
-  return opening.every(comesWithEntry) ? opening : [];
+  const opening = ordersOutliving(others, { ...end, rest }).filter(mayOpenAfterOthers);
+  return opening.every(waitsForPrice) ? opening : [];
 }
 
 /**
