@@ -8,6 +8,7 @@ import {
   exitsToReduce,
   isWorking,
   mayBe,
+  mayOpenAfterOthers,
   ordersOutliving,
   oversizedExits,
   positionOf,
@@ -50,7 +51,7 @@ export async function outlivingWarning(
     .filter(({ orderId, order }) => orderId !== sent.orderId && (ocaGroup === '' || order.ocaGroup !== ocaGroup));
   const hasEnded = toCome.isZero(); // while a profit waits, the stop beside it is as it should be
   const outliving = (rest: Decimal, orders = others) =>
-    ordersOutliving(orders, { contract, action, rest }).filter((one) => hasEnded || !cannotOpenPosition(one));
+    ordersOutliving(orders, { contract, action, rest }).filter((one) => hasEnded || mayOpenAfterOthers(one));
   const entering = entriesWithExits(others, { contract, action });
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 

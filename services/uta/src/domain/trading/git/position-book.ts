@@ -47,8 +47,9 @@ export class PositionBook {
 
   add(contract: Partial<Contract>, change: Decimal): void {
     const { nerithId = '' } = contract;
-    if (!this.#sizes || !isCounted({ contract })) return;
+    if (!isCounted({ contract })) return;
     if (contract.symbol) this.tradedContracts.set(nerithId, Object.assign(new Contract(), contract));
+    if (!this.#sizes) return;
     const size = this.sizeOf(nerithId).add(change);
     if (size.isZero()) this.#sizes.delete(nerithId);
     else this.#sizes.set(nerithId, size);
