@@ -103,6 +103,29 @@ test('a position that was sold while the account could not be read has lost no s
   ]);
 });
 
+test.for([
+  ['10', undefined],
+  ['20', [{ outcomes: ['stopEnded'] }]],
+] as const)(
+  'who sells 10 shares with their stop for %s, and buys 10 later by a bid from before, misses it if it was for both',
+  async ([size, told]) => {
+    await using opened = await openGateway({ cash: '100000' });
+    const { account, gateway, clock, push } = opened;
+    const buy = { nerithId: 'ibkr|265598', action: 'BUY', totalQuantity: '10', tif: 'GTC' } as const;
+    account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+    account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95' });
+    await push();
+    account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: size });
+    const [stop] = (await push()).submitted;
+    await closeAtOnce(account, 'Out', { nerithId: buy.nerithId, cancelFirst: [stop?.orderId ?? ''] }, Infinity);
+    gateway.setPrice(265598, 95);
+    await pause(10_000, clock);
+    await account.orderSync.sync();
+    expect((await account.broker.getPositions()).map(({ quantity }) => quantity.toFixed())).toEqual(['10']);
+    expect(account.git.status().refused).toEqual(told && told.map((one) => expect.objectContaining(one)));
+  },
+);
+
 test('a synchronisation that hears of a cancelled stop before its answer comes keeps nothing from the owner', async () => {
   await using opened = await openAlpaca({ cash: '100000' });
   const { account, push } = opened;

@@ -50,6 +50,14 @@ const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: Order
     return one.action === 'placeOrder' && isStop(one.order);
   });
 
+/** Whether a commit has closed a position that was as large as its stop: that was for no purchase that still waits. */
+const hasClosedAll = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean =>
+  operations.some((one, index) => {
+    if (one.action !== 'closePosition' || one.quantity !== undefined || !isFor(stop, one.contract)) return false;
+    const { status, filledQty } = results[index] ?? {};
+    return status === 'filled' && toDecimal(filledQty).gte(unfilledQuantity(stop.terms?.order ?? {}));
+  });
+
 /**
  * Whether the owner has decided himself that a stop is to guard less: that is no news for him. Where he has sold or bought at the market in its place,
  * or placed what was refused, he has decided on something else, and what he holds without a stop is left over.
@@ -134,7 +142,7 @@ export class LostStops {
     for (const index of commit.results.keys()) {
       const order = this.#orders.orderNamedBy(commit, index);
       if (!order?.terms || order.replacedBy || !isStop(order.terms.order)) continue;
-      if (!this.#positionGuardedBy(order) && !this.#orders.isForEntry(order)) continue;
+      if (!this.#positionGuardedBy(order) && (!this.#orders.isForEntry(order) || hasClosedAll(commit, order))) continue;
       const hasEnded = order.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
       const shrunkBy = hasEnded ? undefined : this.#shrunkBy(commit, index, order);
       if (!shrunkBy && (!hasEnded || this.#hasTwinSold(order))) continue;
