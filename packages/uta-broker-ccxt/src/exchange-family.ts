@@ -147,6 +147,8 @@ export interface ExchangeFamily {
   remembersForMs?: number;
   /** Asks for an order that the exchange tells only when asked for the time at which it ended. */
   fetchOldOrder?: (exchange: Exchange, id: string, symbol: string, now: number) => Promise<Order>;
+  /** The times for which its lists of ended orders have to be asked by themselves, newest first. */
+  earlierTimes?: (now: number) => { startTime: number; endTime: number }[];
   /** Whether a conditional order has become a plain one under the same id. */
   becamePlain?: (order: Order) => boolean;
 

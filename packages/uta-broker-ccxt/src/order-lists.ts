@@ -75,14 +75,17 @@ export function orderLists(client: ExchangeClient) {
 
   const stopLists = (symbol: string): Params[] => openOrderLists([symbol]).filter((params) => 'trigger' in params);
 
-  /** What has ended last in a market: the first page of each list. Some orders may stand in two of them. */
-  const listEnded = async (symbol: string): Promise<ExchangeOrder[]> => {
-    const pages = [{}, ...stopLists(symbol)].map((params) =>
+  /** What has ended in a market since that time: the first page of each list. Some orders may stand in two of them. */
+  const listEnded = async (symbol: string, since: number, now: number): Promise<ExchangeOrder[]> => {
+    const times = [{}, ...(family.earlierTimes?.(now) ?? []).filter(({ endTime }) => endTime > since)];
+    const queries = times.flatMap((time) => [{}, ...stopLists(symbol)].map((params): Params => ({ ...params, ...time })));
+    const readPage = (params: Params): Promise<LibraryOrder[]> =>
       client.read(`newest ended orders ${symbol} ${JSON.stringify(params)}`, (library) =>
         family.fetchEndedOrders(library, symbol, family.ordersPerPage, params),
-      ),
-    );
-    return (await Promise.all(pages)).flat() as ExchangeOrder[];
+      );
+    // An exchange may refuse a list that is for another currency.
+    const pages = await Promise.all(queries.map((params) => readPage(params).catch(() => [])));
+    return pages.flat() as ExchangeOrder[];
   };
 
   const askTogether = async (name: string, ids: string[], question: (library: Exchange) => Promise<LibraryOrder[]>) =>

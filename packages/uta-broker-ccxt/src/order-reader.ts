@@ -255,7 +255,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
 
   /** By the ids that they were listed under while they waited. */
   async function listEndedStops(contract: Contract, since: number): Promise<OpenOrder[]> {
-    const ended = await listEnded(symbolOf(contract));
+    const ended = await listEnded(symbolOf(contract), since, clock.now());
     const stops = ended.filter(({ triggerPrice, timestamp }) => decimalOf(triggerPrice)?.gt(0) && Number(timestamp) >= since);
     return stops.map((order) => openOrderFrom({ order, kind: conditionalKind }));
   }

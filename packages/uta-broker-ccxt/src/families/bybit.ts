@@ -26,12 +26,15 @@ const weekMs = 7 * 24 * 60 * 60_000;
 const weeksBack = 13;
 
 /** Unless it is asked for another time, and for a week at most, Bybit tells what has ended within the last seven days. */
-function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
-  const queries = Array.from({ length: weeksBack }, (_, week) => {
+const earlierTimes = (now: number) =>
+  Array.from({ length: weeksBack }, (_, week) => {
     const endTime = now - (week + 1) * weekMs;
-    return orderKinds.map((kind) => ({ orderId: id, startTime: endTime - weekMs, endTime, ...kind }));
+    return { startTime: endTime - weekMs, endTime };
   });
-  return findInLists(exchange, symbol, ['fetchCanceledAndClosedOrders'], queries.flat());
+
+function fetchOldOrder(exchange: Exchange, id: string, symbol: string, now: number): Promise<Order> {
+  const queries = earlierTimes(now).flatMap((time) => orderKinds.map((kind) => ({ orderId: id, ...time, ...kind })));
+  return findInLists(exchange, symbol, ['fetchCanceledAndClosedOrders'], queries);
 }
 
 /** Whether a stop waits for the last price, the mark price or that of an index. Orders of coins may say UNKNOWN. */
@@ -55,6 +58,7 @@ export const bybit: ExchangeFamily = {
   },
   remembersForMs: 24 * 60 * 60_000,
   fetchOldOrder,
+  earlierTimes,
   openOrderListParams: orderKinds.flatMap((kind) => marketLists.map((list) => ({ ...list, ...kind }))),
   ordersPerPage: 50,
   nextPageParams: nextPageByCursor('nextPageCursor'),

@@ -31,6 +31,7 @@ export interface OrderSyncOptions {
 }
 
 const minute = 60_000;
+const dayMs = 24 * 60 * minute;
 
 /** Another program may cancel hundreds at once. So many are asked for in one pass. */
 const maxUnlisted = 100;
@@ -199,19 +200,18 @@ export class OrderSync {
   }
 
   /** The exits of orders that have just ended, where an exchange has made them by itself and they have traded before a look has seen them wait. */
-  async #readTradedExits(openOrders: readonly OpenOrder[]): Promise<OpenOrder[]> {
+  async #readTradedExits(): Promise<OpenOrder[]> {
     const { broker, git, clock } = this.#options;
-    const isExit = (open: OpenOrder) => git.orders.isUnnamedExit(open);
     const questions = git.orders.history.flatMap((one) => {
       if (!('origin' in one) || !one.terms?.tpsl || one.exits || one.isExit) return [];
-      const { contract } = one.terms;
       const hasJustEnded = clock.now() - Date.parse(one.endedIn?.timestamp ?? '') < mayHaveUncountedFillMs;
-      const hasWaitingExit = () => openOrders.some((open) => open.contract.nerithId === contract.nerithId && isExit(open));
-      if (!hasJustEnded || hasWaitingExit()) return [];
-      return broker.getEndedStops?.(contract, Date.parse(one.timestamp) - CLOCK_PLAY_MS) ?? [];
+      if (!hasJustEnded || !(Number(one.told?.filledQty) > 0)) return [];
+      // An order that fills in parts has exits for each, and takes no longer than a day for that.
+      const since = Math.max(Date.parse(one.timestamp) - CLOCK_PLAY_MS, (one.result?.filledAt ?? 0) - dayMs);
+      return broker.getEndedStops?.(one.terms.contract, since) ?? [];
     });
     const ended = withoutRepeated((await Promise.all(questions)).flat());
-    return ended.filter((open) => isSetDecimal(open.order.filledQuantity) && isExit(open));
+    return ended.filter((open) => isSetDecimal(open.order.filledQuantity) && git.orders.isUnnamedExit(open));
   }
 
   /** An order that the broker lists as open waits, whatever it has said before. */
@@ -261,7 +261,7 @@ export class OrderSync {
     const isForeign = (open: OpenOrder) =>
       !ownIds.has(open.orderId) && !git.orders.orderIds.has(open.orderId) && !untoldHoldings.has(holdingKey(open.contract)) && isDue(open);
     await this.#reopenOrders(openOrders);
-    const tradedExits = await this.#readTradedExits(openOrders).catch(() => []); // asked again
+    const tradedExits = await this.#readTradedExits().catch(() => []); // asked again
     const orders = [...openOrders, ...tradedExits];
     if (own.length === 0 && !orders.some(isForeign)) return { observed: 0 };
     const known = await this.#readState(openOrders);
@@ -276,7 +276,9 @@ export class OrderSync {
       warn(message);
     };
     const unnamed = foreignOrders.map((open) => {
-      const bookedQty = reader.wallet.bookedQuantity(open, stateAfter.positions);
+      const { wallet } = reader;
+      // The ledger may not have heard yet that the order of an exit has filled: then the positions say nothing of what is booked.
+      const bookedQty = open.filledAt ? wallet.bookedQuantitySince(open.filledAt, open) : wallet.bookedQuantity(open, stateAfter.positions);
       return { ...open, bookedQty };
     });
     const answered = own.map(({ open, sentAt, clientOrderId, legs }) => {
