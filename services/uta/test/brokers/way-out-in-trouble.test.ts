@@ -355,11 +355,11 @@ test.for([
     /the price is 0.3 now/,
   ],
   [
-    'for the same position whose order is lost',
+    'which is like the first and whose order is lost',
     ['AAPL', 'AAPL'],
     goAwayWithSecondStop,
     [waitsAgain],
-    /^Sell 1 AAPL .* 0\.3 .* → waits at the broker$/,
+    / has not arrived at the broker$/,
   ],
 ] as const)('of two stops that are to come back, one %s is told by itself', async ([, symbols, act, closes, last]) => {
   await using venue = await venues.Alpaca();
@@ -367,8 +367,7 @@ test.for([
   const nerithIds = symbols.map((symbol) => `alpaca|${symbol}`);
   const terms = { totalQuantity: '1', tif: 'GTC' } as const;
   for (const nerithId of nerithIds) account.stagePlaceOrder({ ...terms, nerithId, action: 'BUY', orderType: 'MKT' });
-  const stop = { ...terms, action: 'SELL', orderType: 'STP' } as const;
-  for (const [index, nerithId] of nerithIds.entries()) account.stagePlaceOrder({ ...stop, nerithId, auxPrice: `0.${4 - index}` });
+  for (const nerithId of nerithIds) account.stagePlaceOrder({ ...terms, nerithId, action: 'SELL', orderType: 'STP', auxPrice: '0.4' });
   const stops = (await account.push(account.commit('In').hash)).submitted.slice(nerithIds.length);
   const sales = [...new Set(nerithIds)].map((nerithId) => {
     return { nerithId, cancelFirst: stops.flatMap(({ orderId = '' }, index) => (nerithIds[index] === nerithId ? orderId : [])) };

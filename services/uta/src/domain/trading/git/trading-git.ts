@@ -386,16 +386,13 @@ export class TradingGit extends LedgerReader {
     for (const [index, result] of results.entries()) if (steps[index]) steps[index].result = this.orders.answerTo(result);
     const countThen = this.history.commits.indexOf(commit) + 1;
     const tries = this.history.commits.slice(countThen).filter(({ completes }) => completes === commit.hash);
-    /** The positions of the exits that are back, or that the broker has refused. */
-    const answered = tries.flatMap(({ operations: exits, results: answers }) =>
-      answers.flatMap((answer, index) => (this.orders.hasNeverArrived(answer) ? [] : this.orders.subjectOf(exits[index]!))),
-    );
-    const lost = steps.filter(({ index }) => this.history.lostStops.lossIn(commit, index));
-    // Those of a position go out in the order in which they were lost.
-    const unanswered = [...Map.groupBy(lost, ({ holding }) => holding)].flatMap(([holding, exits]) =>
-      exits.slice(answered.filter((one) => one === holding).length),
-    );
-    const missing = unanswered.filter(({ operation, holding, replacedBy }) => {
+    // Each position by itself: another one's stop may be back.
+    const isBackOrRefused = (holding: string | undefined) =>
+      tries.some(({ operations: exits, results: answers }) =>
+        answers.some((answer, index) => this.orders.subjectOf(exits[index]!) === holding && !this.orders.hasNeverArrived(answer)),
+      );
+    const missing = steps.filter(({ index, operation, holding, replacedBy }) => {
+      if (!this.history.lostStops.lossIn(commit, index) || isBackOrRefused(holding)) return false;
       // What is still open may have sold the position, or be the stop itself.
       if (steps.some((one) => one.holding === holding && one.result?.status === 'unknown')) return false;
       return !replacedBy.some((one) => this.isOvertaken(one.operation, countThen, [operation]));
