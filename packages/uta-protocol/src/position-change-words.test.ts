@@ -21,14 +21,14 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 0, 100, 0, 90],
     ],
-    'Your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and 100 AAPL have come → Probably assigned by the broker (AAPL put 90 2030-01-18). Probably expired, or settled in money: the last day is over (AAPL call 110 2030-01-18)',
+    '100 AAPL have come, your 1 short AAPL put 90 2030-01-18 is gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker (AAPL put 90 2030-01-18). Probably expired, or settled in money: the last day is over (AAPL call 110 2030-01-18)',
   ],
   [
     [
       [put, -1, 0],
       [share, 0, 100, 90, 90],
     ],
-    'Your 1 short AAPL put 90 2030-01-18 is gone, and 100 AAPL have come → Probably assigned by the broker',
+    '100 AAPL have come, and your 1 short AAPL put 90 2030-01-18 is gone → Probably assigned by the broker',
   ],
   [
     [
@@ -36,7 +36,7 @@ test.for<[Row[], string]>([
       [call, -2, 0],
       [share, 200, 0, 80],
     ],
-    'Your 3 AAPL put 90 2030-01-18 are gone, your 2 short AAPL call 110 2030-01-18 are gone, and your 200 AAPL are gone → Probably expired, or settled in money: the last day is over (AAPL put 90 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
+    'Your 200 AAPL are gone, your 3 AAPL put 90 2030-01-18 are gone, and your 2 short AAPL call 110 2030-01-18 are gone → Probably expired, or settled in money: the last day is over (AAPL put 90 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
   ],
   [
     [
@@ -44,7 +44,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 500, 200, 80, 80],
     ],
-    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and 300 of your 500 AAPL are gone → Probably assigned by the broker',
+    '300 of your 500 AAPL are gone, your 2 short AAPL call 120 2030-01-18 are gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker',
   ],
   [
     [
@@ -52,14 +52,14 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 300, 200, 80, 80],
     ],
-    'Your 2 short AAPL call 120 2030-01-18 are gone, your 1 short AAPL call 110 2030-01-18 is gone, and 100 of your 300 AAPL are gone → Probably expired, or settled in money: the last day is over (AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
+    '100 of your 300 AAPL are gone, your 2 short AAPL call 120 2030-01-18 are gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably expired, or settled in money: the last day is over (AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
   ],
   [
     [
       [call, -5, 0],
       [share, 500, 300, 80, 80],
     ],
-    'Your 5 short AAPL call 110 2030-01-18 are gone, and 200 of your 500 AAPL are gone → Probably assigned by the broker, or expired',
+    '200 of your 500 AAPL are gone, and your 5 short AAPL call 110 2030-01-18 are gone → Probably assigned by the broker, or expired',
   ],
   [
     [
@@ -67,7 +67,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 100, 0, 80],
     ],
-    'Your 1 AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably exercised, or expired (AAPL put 90 2030-01-18). Probably assigned by the broker, or expired (AAPL call 110 2030-01-18)',
+    'Your 100 AAPL are gone, your 1 AAPL put 90 2030-01-18 is gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably exercised, or expired (AAPL put 90 2030-01-18). Probably assigned by the broker, or expired (AAPL call 110 2030-01-18)',
   ],
   [
     [
@@ -77,7 +77,7 @@ test.for<[Row[], string]>([
       [{ ...call, strike: 120 }, 1, 0],
       [share, 0, 100, 0, 90],
     ],
-    'Your 1 AAPL put 80 2030-01-18 is gone, your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, your 1 AAPL call 120 2030-01-18 is gone, and 100 AAPL have come → Probably expired, or settled in money: the last day is over (AAPL put 80 2030-01-18, AAPL call 110 2030-01-18, AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL put 90 2030-01-18)',
+    '100 AAPL have come, your 1 AAPL put 80 2030-01-18 is gone, your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired, or settled in money: the last day is over (AAPL put 80 2030-01-18, AAPL call 110 2030-01-18, AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL put 90 2030-01-18)',
   ],
   [
     [
@@ -85,7 +85,7 @@ test.for<[Row[], string]>([
       [{ ...put, strike: 45 }, 0, -2],
       [share, 100, 200, 80, 40],
     ],
-    'Your 1 short AAPL put 90 2030-01-18 is gone, 2 short AAPL put 45 2030-01-18 have come, and 100 AAPL have come → Probably split, merged or renamed',
+    '100 AAPL have come, your 1 short AAPL put 90 2030-01-18 is gone, and 2 short AAPL put 45 2030-01-18 have come → Probably split, merged or renamed',
   ],
   [
     [
@@ -93,7 +93,7 @@ test.for<[Row[], string]>([
       [share, 100, 0, 80],
       [{ symbol: 'SPY', secType: 'STK' }, 0, 10, 0, 500],
     ],
-    'Your 1 short AAPL call 110 2030-01-18 is gone, your 100 AAPL are gone, and 10 SPY have come → Probably assigned by the broker (AAPL call 110 2030-01-18). No order from here has done that (SPY)',
+    'Your 100 AAPL are gone, 10 SPY have come, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker (AAPL call 110 2030-01-18). No order from here has done that (SPY)',
   ],
   // The order to buy the call back, and the stop of its shares, have ended with them.
   [
@@ -101,7 +101,7 @@ test.for<[Row[], string]>([
       [call, -1, 0, 2, 0, true],
       [share, 100, 0, 80, 0, true],
     ],
-    'Your 1 short AAPL call 110 2030-01-18 is gone, and your 100 AAPL are gone → Probably assigned by the broker',
+    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker',
   ],
   [
     [[call, -1, 0, 2, 0, true]],
@@ -118,7 +118,7 @@ test.for<[Row[], string]>([
       [laterCall, -1, 0, 2, 0, true],
       [share, 300, 200, 80, 80, true],
     ],
-    'Your 1 short AAPL call 105 2030-02-15 is gone, your 1 short AAPL call 110 2030-02-15 is gone, and 100 of your 300 AAPL are gone → Probably the work of your own order, whose outcome the broker does not tell',
+    '100 of your 300 AAPL are gone, your 1 short AAPL call 105 2030-02-15 is gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably the work of your own order, whose outcome the broker does not tell',
   ],
   // Nothing from here has sold the shares, or bought the call back.
   [
@@ -126,14 +126,14 @@ test.for<[Row[], string]>([
       [laterCall, -1, 0, 2, 0, true],
       [share, 100, 0, 80],
     ],
-    'Your 1 short AAPL call 110 2030-02-15 is gone, and your 100 AAPL are gone → Probably assigned by the broker',
+    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker',
   ],
   [
     [
       [laterCall, -1, 0, 2],
       [share, 100, 0, 80, 0, true],
     ],
-    'Your 1 short AAPL call 110 2030-02-15 is gone, and your 100 AAPL are gone → Probably assigned by the broker',
+    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker',
   ],
   [[[perpetual, -3, -1]], '2 of your 3 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],

@@ -24,7 +24,8 @@ const maxNamed = 6;
 
 /** `today` as in the expiry of a contract, such as "20300118". */
 export function positionChangeWords(changes: readonly PositionChange[], today: string): string {
-  const parts = changes.flatMap(partsOf);
+  // On a Friday many options expire together. What has to be known first is what it has done to the shares.
+  const parts = changes.toSorted((one, other) => Number(isOption(one)) - Number(isOption(other))).flatMap(partsOf);
   const named = parts.slice(0, maxNamed);
   const others = parts.length - maxNamed;
   if (others > 0) named.push(others === 1 ? 'another position has changed' : `${others} other positions have changed`);
