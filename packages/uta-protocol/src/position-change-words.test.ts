@@ -95,13 +95,13 @@ test.for<[Row[], string]>([
     ],
     'Your 100 AAPL are gone, 10 SPY have come, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker (AAPL call 110 2030-01-18). No order from here has done that (SPY)',
   ],
-  // The order to buy the call back, and the stop of its shares, have ended with them.
+  // The stop of the shares may have sold them, or have ended because they were called away.
   [
     [
       [call, -1, 0, 2, 0, true],
       [share, 100, 0, 80, 0, true],
     ],
-    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker',
+    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker, or expired (AAPL call 110 2030-01-18). Perhaps the work of your own order, whose outcome the broker does not tell (AAPL)',
   ],
   [
     [[call, -1, 0, 2, 0, true]],

@@ -90,14 +90,15 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   const ofSymbol = changes.filter((one) => one.contract.symbol === contract.symbol);
   const shares = ofSymbol.find(isShare);
   // Once the last day is over, the orders for an option have ended with it. Before, they and those for the shares are the likelier cause than an exercise.
-  const isByOrders = (one: PositionChange) =>
-    one.isByUntoldOrder && shares?.isByUntoldOrder && one.contract.lastTradeDateOrContractMonth > today;
+  const isOver = (option: PositionChange) => option.contract.lastTradeDateOrContractMonth <= today;
+  const isByOrders = (one: PositionChange) => one.isByUntoldOrder && shares?.isByUntoldOrder && !isOver(one);
   const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one) && !isByOrders(one));
   const hasNewOptions = ofSymbol.some((one) => isOption(one) && !hasShrunk(one));
   // Who has exercised an option, or was assigned, gets no other in its place.
   if (isOption(change) && hasNewOptions && shares && costAllTheSame([shares])) return wasSplit;
   const movedShares = shares?.after.sub(shares.before) ?? zero;
-  const exercised = exercisedAmong(goneOptions, movedShares);
+  // The shares may have gone by their own order, and the options that are over then have expired.
+  const exercised = shares?.isByUntoldOrder && goneOptions.every(isOver) ? undefined : exercisedAmong(goneOptions, movedShares);
   if (shares && goneOptions.includes(change)) {
     const words = before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
     if (exercised?.includes(change)) return words;
@@ -109,12 +110,11 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
     return `Probably expired, or ${otherwise}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
   }
   // The shares that an exercise has moved are told with its options.
+  const isWithOptions = isShare(change) && goneOptions.length > 0;
   if (isByUntoldOrder && !(isShare(change) && exercised)) {
-    return 'Probably the work of your own order, whose outcome the broker does not tell';
+    return `${isWithOptions ? 'Perhaps' : 'Probably'} the work of your own order, whose outcome the broker does not tell`;
   }
   if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
-  // Shares that are told with the options for which they came, or went.
-  const isWithOptions = isShare(change) && goneOptions.length > 0;
   const isAsBefore = before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter);
   if (isAsBefore && !isWithOptions) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;
