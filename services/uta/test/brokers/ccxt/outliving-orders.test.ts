@@ -43,6 +43,21 @@ test('whoever cancels a purchase that has filled a part reads that its stop is f
   ]);
 });
 
+test.for([true, false])('whoever cancels a purchase reads that its part has no exits then, if he holds that still: %j', async (isHeld) => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', tif: 'GTC', stopLoss: { price: '80' } });
+  const [{ orderId = '' } = expect.unreachable()] = (await push()).submitted;
+  okx.fill(okx.orders[0]!.ordId, 1);
+  await account.reader.getPositions(undefined, { isFresh: true });
+  if (!isHeld) okx.positions.clear();
+  await account.reader.getPositions(undefined, { isFresh: true });
+  const cancellation = [{ action: 'cancelOrder', orderId } as const];
+  const readings = await account.operationReader.read(cancellation, { once: true });
+  const { operations } = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
+  expect(operations[0]?.warnings).toEqual(isHeld ? [expect.stringMatching(/^It has filled 0.5 so far, and its exits end with it/)] : []);
+});
+
 test('a stop that the same commit makes smaller is for no more than a sale before it leaves', async () => {
   await using opened = await openAtOkx();
   const { account, push } = opened;
