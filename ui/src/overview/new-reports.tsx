@@ -20,7 +20,11 @@ export function NewReports({ reports, total }: NewReportsProps) {
     origin?.resumeId === undefined ? id : `${workspaceId} ${origin.resumeId}`,
   );
   return (
-    <ExpandableLine icon="inbox" title={`${count(total)} new reports`} about={`The newest: ${titleOf(newest.body)}`}>
+    <ExpandableLine
+      icon="inbox"
+      title={`${count(total)} new reports`}
+      about={factLine(`The newest: ${titleOf(newest.body)}`, moment(newest.ts))}
+    >
       <ul class="lines">
         {Array.from(conversations, ([conversation, written]) => (
           <ConversationReports key={conversation} reports={written} />
