@@ -1046,6 +1046,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a spread whose cover is bought first, beside another put',
+    [placing('BUY', 2, {}, option('P', 80)), placing('SELL', 2, {}, put)],
+    { held: [heldOption(2, option('P', 70, { nerithId: 'a|January P70', lastTradeDateOrContractMonth: '20300118' }), 'short')] },
+    /you may have to/i,
+    'missing',
+  ],
+  [
+    'a sale of the shares for a call that waits to be written, beside one that is written',
+    [placing('SELL', 100)],
+    { held: [holding(200), heldOption(1, inJanuary(90), 'short')], orders: [waitingOrder('1', 'SELL', 1, limit(3), { contract: call })] },
+    /^You may have to deliver 100 AAPL .* limit\. Cancel the order for AAPL call 90 2030-02-15 first\.$/,
+  ],
+  [
     'a put that is written',
     [placing('SELL', 2, {}, put)],
     {},

@@ -168,7 +168,10 @@ export class Weighing {
     };
     const { now, isPaper } = this.#readings;
     const terms = { formats: this.#formats, now, missingReadings: this.#missingReadings, isPaper };
-    const obligations = newObligationsBy(this.#course, operation, resultingOrder, this.#operations.slice(this.#weighed.length + 1));
+    const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
+      heldBefore: this.#heldBefore,
+      next: this.#operations.slice(this.#weighed.length + 1),
+    });
     const after = this.#situationOnceSent(operation, market);
     const warned = {
       ...weighed,
