@@ -265,6 +265,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /promised|would open a new one/,
     'missing',
   ],
+  [
+    'two purchases of a perpetual, each with a target of its own',
+    [110, 120].map((price) => placing('BUY', 3, {}, perpetual, { tpsl: { takeProfit: { price: String(price) } } })),
+    {},
+    /an order the other way is open/,
+    'missing',
+  ],
   ...[3, 8].map((quantity): [string, object[], Account, RegExp, 'missing'?] => [
     `a sale of ${quantity} of 5 of a perpetual beside a stop that could open a position`,
     [placing('SELL', quantity, {}, perpetual)],
@@ -1246,7 +1253,7 @@ test('of a stop that is to trail only from a price on, the owner reads that it c
   const account = readingsOf({ held: [{ ...holding(5), contract: perpetual }], orders: stops });
   const [sale = expect.unreachable()] = weigh([{ ...closing(2), contract: perpetual }] as never as Operations, account).operations;
   expect(cancelledForPartWords(sale, stops, plainFormats)).toBe(
-    'The stop comes back right afterwards, for what is left, and follows the price at once, not only after it has been at 120.',
+    'The stop comes back right afterwards, for what is left without one, and follows the price at once, not only after it has been at 120.',
   );
 });
 
