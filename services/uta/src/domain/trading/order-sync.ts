@@ -277,8 +277,9 @@ export class OrderSync {
     };
     const unnamed = foreignOrders.map((open) => {
       const { wallet } = reader;
-      // The ledger may not have heard yet that the order of an exit has filled: then the positions say nothing of what is booked.
-      const bookedQty = open.filledAt ? wallet.bookedQuantitySince(open.filledAt, open) : wallet.bookedQuantity(open, stateAfter.positions);
+      // Of an exit that has ended, the ledger may not have heard yet that its order has filled: then the positions say nothing of what is booked.
+      const endedAt = isWorking(open) ? undefined : open.filledAt;
+      const bookedQty = endedAt ? wallet.bookedQuantitySince(endedAt, open) : wallet.bookedQuantity(open, stateAfter.positions);
       return { ...open, bookedQty };
     });
     const answered = own.map(({ open, sentAt, clientOrderId, legs }) => {
