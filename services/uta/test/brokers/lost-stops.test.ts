@@ -104,19 +104,23 @@ test('a position that was sold while the account could not be read has lost no s
 });
 
 test.for([
-  ['10', undefined],
-  ['20', [{ outcomes: ['stopEnded'] }]],
+  ['10', false, undefined],
+  ['20', false, [{ outcomes: ['stopEnded'] }]],
+  ['10', true, [{ outcomes: ['stopEnded'] }]],
 ] as const)(
-  'who sells 10 shares with their stop for %s, and buys 10 later by a bid from before, misses it if it was for both',
-  async ([size, told]) => {
+  'who sells 10 shares with a stop for %s, and buys 10 later by a bid from before, misses it if it was for both or came with that: %s',
+  async ([size, isOfBid, told]) => {
     await using opened = await openGateway({ cash: '100000' });
     const { account, gateway, clock, push } = opened;
     const buy = { nerithId: 'ibkr|265598', action: 'BUY', totalQuantity: '10', tif: 'GTC' } as const;
     account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
-    account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95' });
+    account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', ...(isOfBid && { stopLoss: { price: '80' } }) });
     await push();
-    account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: size });
-    const [stop] = (await push()).submitted;
+    if (!isOfBid) {
+      account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: size });
+      await push();
+    }
+    const stop = (await account.reader.getWaitingOrders()).find(({ order }) => order.orderType === 'STP');
     await closeAtOnce(account, 'Out', { nerithId: buy.nerithId, cancelFirst: [stop?.orderId ?? ''] }, Infinity);
     gateway.setPrice(265598, 95);
     await pause(10_000, clock);

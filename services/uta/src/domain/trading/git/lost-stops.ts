@@ -50,8 +50,9 @@ const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: Order
     return one.action === 'placeOrder' && isStop(one.order);
   });
 
-/** Whether a commit has closed a position that was as large as its stop: that was for no purchase that still waits. */
+/** Whether a commit has closed a position that was as large as its stop: that was for no purchase that still waits, unless it came with one. */
 const hasClosedAll = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean =>
+  !stop.entry &&
   operations.some((one, index) => {
     if (one.action !== 'closePosition' || one.quantity !== undefined || !isFor(stop, one.contract)) return false;
     const { status, filledQty } = results[index] ?? {};
