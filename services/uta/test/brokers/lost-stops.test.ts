@@ -103,32 +103,35 @@ test('a position that was sold while the account could not be read has lost no s
   ]);
 });
 
+const missed = [{ outcomes: ['stopEnded'] }];
 test.for([
-  ['10', false, undefined],
-  ['20', false, [{ outcomes: ['stopEnded'] }]],
-  ['10', true, [{ outcomes: ['stopEnded'] }]],
-] as const)(
-  'who sells 10 shares with a stop for %s, and buys 10 later by a bid from before, misses it if it was for both or came with that: %s',
-  async ([size, isOfBid, told]) => {
-    await using opened = await openGateway({ cash: '100000' });
-    const { account, gateway, clock, push } = opened;
-    const buy = { nerithId: 'ibkr|265598', action: 'BUY', totalQuantity: '10', tif: 'GTC' } as const;
-    account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
-    account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', ...(isOfBid && { stopLoss: { price: '80' } }) });
+  { name: 'their stop' },
+  { name: 'their stop, by an order', byOrder: true },
+  { name: 'a stop for both', size: '20', told: missed },
+  { name: 'the stop of the bid', isOfBid: true, told: missed },
+])('who sells 10 shares with $name, and buys 10 later by a bid from before, reads: $told', async (one) => {
+  const { size = '10', byOrder, isOfBid, told } = one;
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, gateway, clock, push } = opened;
+  const buy = { nerithId: 'ibkr|265598', action: 'BUY', totalQuantity: '10', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', ...(isOfBid && { stopLoss: { price: '80' } }) });
+  await push();
+  if (!isOfBid) {
+    account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: size });
     await push();
-    if (!isOfBid) {
-      account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: size });
-      await push();
-    }
-    const stop = (await account.reader.getWaitingOrders()).find(({ order }) => order.orderType === 'STP');
-    await closeAtOnce(account, 'Out', { nerithId: buy.nerithId, cancelFirst: [stop?.orderId ?? ''] }, Infinity);
-    gateway.setPrice(265598, 95);
-    await pause(10_000, clock);
-    await account.orderSync.sync();
-    expect((await account.broker.getPositions()).map(({ quantity }) => quantity.toFixed())).toEqual(['10']);
-    expect(account.git.status().refused).toEqual(told && told.map((one) => expect.objectContaining(one)));
-  },
-);
+  }
+  const stop = (await account.reader.getWaitingOrders()).find(({ order }) => order.orderType === 'STP');
+  account.stageCancelOrder({ orderId: stop?.orderId });
+  if (byOrder) account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'MKT' });
+  else account.stageClosePosition({ nerithId: buy.nerithId });
+  await push();
+  gateway.setPrice(265598, 95);
+  await pause(10_000, clock);
+  await account.orderSync.sync();
+  expect((await account.broker.getPositions()).map(({ quantity }) => quantity.toFixed())).toEqual(['10']);
+  expect(account.git.status().refused).toEqual(told?.map((news) => expect.objectContaining(news)));
+});
 
 test('a synchronisation that hears of a cancelled stop before its answer comes keeps nothing from the owner', async () => {
   await using opened = await openAlpaca({ cash: '100000' });

@@ -50,11 +50,12 @@ const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: Order
     return one.action === 'placeOrder' && isStop(one.order);
   });
 
-/** Whether a commit has closed a position that was as large as its stop: that was for no purchase that still waits, unless it came with one. */
-const hasClosedAll = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean =>
+/** Whether a commit has sold as much as a stop was for: that was for no purchase that still waits, unless it came with one. */
+const hasSoldAll = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean =>
   !stop.entry &&
   operations.some((one, index) => {
-    if (one.action !== 'closePosition' || one.quantity !== undefined || !isFor(stop, one.contract)) return false;
+    const isSale = one.action === 'closePosition' || (one.action === 'placeOrder' && one.order.action === stop.terms?.order.action);
+    if (!isSale || !isFor(stop, one.contract)) return false;
     const { status, filledQty } = results[index] ?? {};
     return status === 'filled' && toDecimal(filledQty).gte(unfilledQuantity(stop.terms?.order ?? {}));
   });
@@ -143,7 +144,7 @@ export class LostStops {
     for (const index of commit.results.keys()) {
       const order = this.#orders.orderNamedBy(commit, index);
       if (!order?.terms || order.replacedBy || !isStop(order.terms.order)) continue;
-      if (!this.#positionGuardedBy(order) && (!this.#orders.isForEntry(order) || hasClosedAll(commit, order))) continue;
+      if (!this.#positionGuardedBy(order) && (!this.#orders.isForEntry(order) || hasSoldAll(commit, order))) continue;
       const hasEnded = order.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
       const shrunkBy = hasEnded ? undefined : this.#shrunkBy(commit, index, order);
       if (!shrunkBy && (!hasEnded || this.#hasTwinSold(order))) continue;
