@@ -178,7 +178,7 @@ export class Weighing {
       ...this.#ordersConcerned(weighed, after),
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
-      filledWithoutExits: order && position && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order) : undefined,
+      filledWithoutExits: order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order) : undefined,
       quote,
       quantityStep,
       obligations,

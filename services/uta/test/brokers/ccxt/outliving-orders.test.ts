@@ -49,9 +49,11 @@ test.for([true, false])('whoever cancels a purchase reads that its part has no e
   account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', tif: 'GTC', stopLoss: { price: '80' } });
   const [{ orderId = '' } = expect.unreachable()] = (await push()).submitted;
   okx.fill(okx.orders[0]!.ordId, 1);
-  await account.reader.getPositions(undefined, { isFresh: true });
-  if (!isHeld) okx.positions.clear();
-  await account.reader.getPositions(undefined, { isFresh: true });
+  if (!isHeld) {
+    await account.reader.getPositions(undefined, { isFresh: true });
+    okx.positions.clear();
+    await account.reader.getPositions(undefined, { isFresh: true });
+  }
   const cancellation = [{ action: 'cancelOrder', orderId } as const];
   const readings = await account.operationReader.read(cancellation, { once: true });
   const { operations } = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
