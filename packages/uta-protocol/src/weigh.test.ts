@@ -271,6 +271,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     {},
     /an order the other way is open/,
     'missing',
+    'two targets that together end a perpetual beside a stop that could open a position',
+    [placing('SELL', 2, limit(110), perpetual), placing('SELL', 3, limit(120), perpetual)],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 2, stop(90), { contract: perpetual, keepsNothing: true })],
+    },
+    /at 120 .*: Once your position has ended, another order would open a new one: Sell 2 /,
   ],
   ...[3, 8].map((quantity): [string, object[], Account, RegExp, 'missing'?] => [
     `a sale of ${quantity} of 5 of a perpetual beside a stop that could open a position`,

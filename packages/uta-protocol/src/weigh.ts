@@ -211,8 +211,8 @@ export class Weighing {
     const isExit = operation.action === 'placeOrder' && !isAtMarket(operation.order) && operation.order.action === endingSide(position);
     if (!isExit || operation.contract.secType !== 'CRYPTO_PERP') return [];
     const exit = { ...operation, orderId: '', onlyReduces: true } as const;
-    const waiting = (this.#situation.orders ?? []).filter(({ orderId }) => orderId !== '');
-    return exitsOpeningAfterOthers([...waiting, exit], { contract: position.contract, quantity: '0' }, position);
+    const others = (this.#situation.orders ?? []).map((one) => (one.orderId === '' ? { ...one, onlyReduces: true as const } : one));
+    return exitsOpeningAfterOthers([...others, exit], { contract: position.contract, quantity: '0' }, position);
   }
 
   result(): Weighed {
