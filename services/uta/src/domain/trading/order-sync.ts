@@ -100,7 +100,7 @@ export class OrderSync {
     await reader.lookAgainIfDue(isForStops).catch(() => undefined); // due again with the next pass
     // If that fails, they are looked for again with the next pass.
     if (reader.ordersElsewhere.some(this.#isDue)) await this.observeExternalOrders(this.#isDue).catch(() => undefined);
-    if (await git.returnExits().catch(() => false)) this.followUp(); // tried again with the next pass
+    if (await git.returnExits(() => reader.listOpenOrders()).catch(() => false)) this.followUp(); // tried again with the next pass
     if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders.size === 0) return noUpdates();
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync(maxListAgeMs));

@@ -346,18 +346,22 @@ export class TradingGit extends LedgerReader {
 
   /**
    * A broker may be out of reach from the moment on at which a stop was cancelled for a sale. Once it has told that this came to nothing, the stop comes back
-   * as it would have at once, unless its position is gone or guarded by then, or the owner has decided otherwise. Says whether any did.
+   * as it would have at once, unless its position is gone or guarded by then, or the owner has decided otherwise. Says whether any did. `listOpenOrders` tells
+   * also what he has placed in the broker's own app meanwhile.
    */
-  async returnExits(): Promise<boolean> {
+  async returnExits(listOpenOrders: () => Promise<readonly OpenOrder[] | undefined>): Promise<boolean> {
     const countBefore = this.commitCount;
     for (const commit of this.history.lostStops.commits) {
       const exits = this.#mayBeIncomplete(commit) ? this.#missingExits(commit) : undefined;
       if (!exits?.steps.length || (await this.#config.sendingBan?.(false))) continue; // once the owner lets orders go out again
       // Nobody has to wait for a broker that is slow to tell this.
       const countThen = this.commitCount;
-      const state = await resultIfWithin(this.#config.getGitState(), maxStateAfterMs, this.clock);
+      const reading = Promise.all([this.#config.getGitState(), listOpenOrders()]);
+      const [state, openOrders = []] = (await resultIfWithin(reading, maxStateAfterMs, this.clock)) ?? [];
       if (!state || this.#closed || this.inflightWrite || this.commitCount !== countThen) break; // looked at anew with the next pass
-      await this.#turns.runAsBusy(() => this.#complete(commit, exits, state));
+      const elsewhere = openOrders.filter(({ orderId }) => !this.orders.orderIds.has(orderId));
+      const pendingOrders = [...state.pendingOrders, ...elsewhere];
+      await this.#turns.runAsBusy(() => this.#complete(commit, exits, { ...state, pendingOrders }));
     }
     return this.commitCount > countBefore;
   }
