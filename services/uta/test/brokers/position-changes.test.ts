@@ -549,6 +549,7 @@ test.for<NightAtBybit>([
   if (price) setPrice(price);
   else fill(book.place({ side: 'buy', quantity: '40', market: 'linear' }), 40);
   expect(size()).toBe(sizeBefore);
+  const endedAt = new Date(clock.now()).toISOString();
   for (const one of book.orders) one.time = clock.now(); // the exchange's own clock stands still
   clock.set(daysOff * day);
   for (let rounds = 0; rounds < 2; rounds += 1) await passMinutes({ account, clock });
@@ -558,6 +559,7 @@ test.for<NightAtBybit>([
   const end = price ? ['Bought SOL/USDT:USDT', '40', '100'] : ['SOL gone', '40', undefined];
   const sale = ['Sold SOL/USDT:USDT', '40', '100'];
   expect(trades).toEqual([end, sale, ...(before ? [sale] : [])]);
+  expect(account.git.tradeHistory()[0]?.filledAt).toBe(price && endedAt);
   await account.close();
 });
 

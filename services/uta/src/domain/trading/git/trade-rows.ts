@@ -75,10 +75,13 @@ function unpricedRow(order: OrderRecord): TradeHistoryEntry[] {
   ];
 }
 
-/** What a broker tells as the time of a fill counts if it lies between the order and the news of it. Some tell the minute, and clocks differ. */
-function fillTime({ timestamp: sentAt, result }: OrderRecord, toldAt: string): Pick<TradeHistoryEntry, 'filledAt'> {
-  const { filledAt = 0 } = result ?? {};
-  const time = Math.max(filledAt, Date.parse(sentAt));
+/**
+ * What a broker tells as the time of a fill counts if it lies between the order and the news of it. Some tell the minute, and clocks differ. One that was
+ * found there may have filled before.
+ */
+function fillTime({ timestamp: sentAt, origin, result }: OrderRecord, toldAt: string): Pick<TradeHistoryEntry, 'filledAt'> {
+  const { filledAt = NaN } = result ?? {};
+  const time = origin?.isForeign ? filledAt : Math.max(filledAt, Date.parse(sentAt));
   return time - filledAt < 60_000 && time < Date.parse(toldAt) ? { filledAt: new Date(time).toISOString() } : {};
 }
 
