@@ -211,7 +211,7 @@ test.each([
   ],
   [
     'Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
-    'Once your position has ended, another order would open a new one. Cancel that order in Brivora, under “Working orders”. If you place it anew, it opens none.',
+    'Once your position has ended, the stop or take profit that came with your entry would open a new one. Cancel that order in Brivora, under “Working orders”. If you place it anew, it opens none.',
   ],
 ])('a chat names no button that only the page has: %s', (text, words) => {
   expect(plainInChat(text)).toBe(words);

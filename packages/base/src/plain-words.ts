@@ -196,7 +196,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Once (?:(?:this one|the limit order) has filled, a stop is for more than is left, and would open a new position|this position has ended, another order would open a new one)\. Cancel it, and place it anew: then it opens none: .*$/s,
-    '$1Once your position has ended, another order would open a new one. Cancel that order {working}. If you place it anew, it opens none.',
+    '$1Once your position has ended, the stop or take profit that came with your entry would open a new one. Cancel that order {working}. If you place it anew, it opens none.',
   ],
   [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them(?: where they were placed)?, or this one: .*$/s,

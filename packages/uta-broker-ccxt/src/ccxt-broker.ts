@@ -78,6 +78,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     requestProblem: orders.requestProblem,
     findSentOrder: orders.findSentOrder,
     remembersSentOrders: true,
+    exitsMayOpen: client.family.exitsMayOpen,
     // Whoever asks for one market is about to trade there.
     getOpenOrders: (contract) => (contract ? client.hurry(() => orders.listOpen(contract)) : orders.listOpen()),
     getEndedStops: orders.listEndedStops,

@@ -95,6 +95,7 @@ export interface ExchangeFamily {
   /** What an order whose stop follows the price says beside the distance. Where nothing is set here, such a stop doesn't return. */
   trailParams?: Params;
   exitParams: (tpsl: Tpsl, clientId: string, market: MarketInterface) => Params;
+  exitsMayOpen?: true;
   /** The id that the exits of an order are known by, from the moment that it is sent. Elsewhere they are found among the open ones. */
   exitsId?: (clientId: string) => string;
   /** For an order that is, or was, the exits of another one: their id, and the client id of the order that they belong to. */

@@ -289,6 +289,8 @@ export interface IBroker {
    * there is no such order. Without `order` it was one that closed a position.
    */
   findSentOrder?(clientOrderId: string, contract: Contract, order?: Order): Promise<string[]>;
+  /** The exits that come with an order for a perpetual may open a position, once others have ended theirs. Those placed alone only reduce it. */
+  exitsMayOpen?: true | undefined;
   /** `findSentOrder` also knows what has filled days ago. Without this, an order that it doesn't know may have been forgotten. */
   remembersSentOrders?: true;
   /**

@@ -70,6 +70,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
       : 'it loses, without any limit.';
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
   const closesAll = operation.action === 'closePosition' && operation.quantity === undefined;
+  const whenPlaced = exitsOpeningLater.some(({ orderId }) => orderId === '') ? ' once it waits' : '';
   return [
     // What follows holds once the limit lets the order through: a pause may be over by the time the owner decides in his chat.
     limitWarning(warned, missingReadings),
@@ -93,7 +94,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
     exitsOpeningLater.length > 0 &&
-      `Once your position has ended, another order would open a new one: ${ordersSentence(exitsOpeningLater, formats)}. Cancel that order. If you place it anew, it opens none.`,
+      `Once your position has ended, another order would open a new one: ${ordersSentence(exitsOpeningLater, formats)}. Cancel that order${whenPlaced}. If you place it anew, it opens none.`,
     ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
   ].filter((text) => typeof text === 'string');
 }

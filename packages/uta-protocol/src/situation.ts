@@ -88,6 +88,7 @@ function exitsToCount({
     {
       contract,
       orderId: '',
+      opensPosition: false,
       order: { orderId, parentId, ocaGroup, goodTillDate, outsideRth, totalQuantity, action, tif: 'GTC', ...price },
     },
   ];

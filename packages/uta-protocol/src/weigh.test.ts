@@ -63,6 +63,7 @@ interface Account {
   offers?: { bid?: string; ask?: string; isDelayed?: true };
   rates?: [string, number][];
   percent?: number;
+  exitsMayOpen?: boolean;
   now?: number;
 }
 
@@ -76,6 +77,7 @@ function readingsOf({
   offers = { bid: last, ask: last },
   rates = [],
   percent,
+  exitsMayOpen,
   now = 0,
 }: Account = {}): AccountReadings {
   const offersFor = (id: string) => (prices[id] ? { last: prices[id], bid: prices[id], ask: prices[id] } : { last, ...offers });
@@ -90,6 +92,7 @@ function readingsOf({
     quantitySteps: [['a|AAPL', readingWith('1')]],
     limits: percent === undefined ? [] : [{ type: 'max-position-size', options: { maxPercentOfEquity: percent } }],
     isPaper: false,
+    exitsMayOpen,
     now,
   } as unknown as AccountReadings;
 }
@@ -271,6 +274,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     {},
     /an order the other way is open/,
     'missing',
+  ],
+  ...[false, true].map((exitsMayOpen): [string, object[], Account, RegExp, 'missing'?] => [
+    `a perpetual with its stop and two targets, where that stop may open a position: ${exitsMayOpen}`,
+    [
+      placing('BUY', 2, {}, perpetual, { tpsl: { stopLoss: { price: '90' } } }),
+      placing('SELL', 1, limit(110), perpetual),
+      placing('SELL', 1, limit(120), perpetual),
+    ],
+    { exitsMayOpen },
+    /at 120 .*: Once your position has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
+    ...(exitsMayOpen ? ([] as const) : (['missing'] as const)),
+  ]),
+  [
     'two targets that together end a perpetual beside a stop that could open a position',
     [placing('SELL', 2, limit(110), perpetual), placing('SELL', 3, limit(120), perpetual)],
     {

@@ -205,13 +205,16 @@ export class Weighing {
 
   /**
    * The exits that came with an entry, and that open a position once the one that is placed now has ended theirs. Those that the same commit places only
-   * reduce it, and of an entry among them that is told once its exits wait.
+   * reduce it.
    */
   #exitsOpeningLater(operation: JsonOperation, position: HeldPosition): BrokerOrder[] {
     const isExit = operation.action === 'placeOrder' && !isAtMarket(operation.order) && operation.order.action === endingSide(position);
     if (!isExit || operation.contract.secType !== 'CRYPTO_PERP') return [];
     const exit = { ...operation, orderId: '', onlyReduces: true } as const;
-    const others = (this.#situation.orders ?? []).map((one) => (one.orderId === '' ? { ...one, onlyReduces: true as const } : one));
+    const comesWithEntry = ({ opensPosition }: BrokerOrder) => opensPosition === false && this.#readings.exitsMayOpen === true;
+    const others = (this.#situation.orders ?? []).map((one) =>
+      one.orderId || comesWithEntry(one) ? one : { ...one, onlyReduces: true as const },
+    );
     return exitsOpeningAfterOthers([...others, exit], { contract: position.contract, quantity: '0' }, position);
   }
 

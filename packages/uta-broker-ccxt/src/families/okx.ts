@@ -64,6 +64,7 @@ export const okx: ExchangeFamily = {
       ])
     ).flat(),
   openOrderListParams: [{}, ...['trigger', 'conditional', 'oco', 'move_order_stop'].map((ordType) => ({ trigger: true, ordType }))],
+  exitsMayOpen: true, // only remembered
   // Without the usual field the library adds one of its makers.
   clientIdParams: (id, isConditional) => ({ clientOrderId: id, ...(isConditional && { algoClOrdId: id }) }),
   exitParams: ({ takeProfit, stopLoss }, clientId) => ({

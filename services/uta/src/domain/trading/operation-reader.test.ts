@@ -16,6 +16,7 @@ function open() {
   let clockReadings = 0;
   const getMarketClock = async () => ((clockReadings += 1), { isOpen: false, nextOpen: new Date('2030-01-07T14:30:00Z') });
   const reader = new OperationReader({
+    broker: {},
     git: { byNewestId: (operation) => operation },
     reader: { getAccount: async () => ({}), getWaitingOrders: async () => [], getSettledPositions: () => broker.positions() } as never,
     market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => broker.details, getMarketClock } as never,

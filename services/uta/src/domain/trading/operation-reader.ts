@@ -15,7 +15,7 @@ import {
   type JsonOperation,
   type OperationReadings,
 } from '@corvask/uta-protocol/account-readings.ts';
-import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { failedReading, readingOf, readingWith, valueOf, type Reading } from '@corvask/uta-protocol/reading.ts';
@@ -30,6 +30,7 @@ import type { TradingGuard } from './guards/limit-guard.ts';
 import type { Holdings } from './holdings.ts';
 
 export interface OperationReaderOptions {
+  broker: Pick<IBroker, 'exitsMayOpen'>;
   git: Pick<TradingGit, 'byNewestId'>;
   reader: Pick<
     AccountReader,
@@ -115,7 +116,7 @@ export class OperationReader {
 
   /** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
   async read(asked: readonly JsonOperation[], { once = false, weighedBefore = 0 }: ReadingOptions = {}): Promise<OperationReadings> {
-    const { clock, git, guard } = this.#options;
+    const { broker, clock, git, guard } = this.#options;
     const operations = asked.map((operation) => git.byNewestId(operation));
     const until = clock.elapsed() + (once ? maxOnlyWaitMs : maxWaitMs);
     const ask: Ask = async (name, question, maxAgeMs = 0) => {
@@ -136,7 +137,16 @@ export class OperationReader {
     ]);
     const symbols = new Set(operations.flatMap((operation) => contractOf(operation, held)?.symbol ?? []));
     const cooldownSecondsBySymbol = guard.cooldownSecondsBySymbol([...symbols]);
-    return { operations, ...held, ...worth, quotes, quantitySteps, cooldownSecondsBySymbol, nextOpening };
+    return {
+      operations,
+      ...held,
+      ...worth,
+      quotes,
+      quantitySteps,
+      cooldownSecondsBySymbol,
+      nextOpening,
+      exitsMayOpen: broker.exitsMayOpen,
+    };
   }
 
   /**

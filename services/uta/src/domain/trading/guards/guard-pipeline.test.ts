@@ -65,7 +65,7 @@ function openPipeline(
   const fx = new FxService({ warn: () => undefined });
   const holdings = new Holdings(clock);
   const git = { byNewestId: <T>(one: T) => one };
-  const operationReader = new OperationReader({ git, reader, market, guard, fx, holdings, clock, needsPositions: mayBuyCover });
+  const operationReader = new OperationReader({ broker: {}, git, reader, market, guard, fx, holdings, clock, needsPositions: mayBuyCover });
   const pipeline = createGuardPipeline(async () => ({ success: true, error: 'sent' }), guard, {
     isPaper: false,
     mayBuyCover,
