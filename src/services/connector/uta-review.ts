@@ -202,7 +202,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
 async function workingOrdersText(account: ReviewedAccount): Promise<string> {
   const orders = await resultIfWithin(account.getOrders(), ordersLimitMs, systemClock);
   if (orders === undefined) return 'Whether orders wait at the broker cannot be read now.';
-  const working = orders.filter(isWorking);
+  const working = orders.filter((one) => isWorking(one) && one.attachedTo === undefined); // an exit begins once its entry has filled
   return working.length === 0 ? '' : `Waits at the broker: ${ordersSentence(working, formats)}.`;
 }
 
