@@ -144,7 +144,9 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
     const isOfCoins = first.contract.secType === 'CRYPTO';
     const consequence = isOfCoins
       ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
-      : `Too much may be ${first.order.action === 'BUY' ? 'bought' : 'sold'}, or nothing.`;
+      : orders.every(({ onlyReduces }) => onlyReduces)
+        ? 'This could end your next position.'
+        : `Too much may be ${first.order.action === 'BUY' ? 'bought' : 'sold'}, or nothing.`;
     const rival = isOfCoins
       ? 'what keeps the coins'
       : alike.some((one) => one.isBehindOthers) && 'the one that ends the whole position first';

@@ -116,8 +116,10 @@ export function endingOf(order: OrderRecord): OrderEnding {
   if (result?.status !== 'cancelled' || cancelledBy) return {};
   const { tif = '', goodTillDate = '' } = terms?.order ?? {};
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
-  // The broker has ended an order on its last day, or since. Whether that day was over isn't known.
-  const hadLastDay = tif === 'DAY' || (tif === 'GTD' && dayOf(goodTillDate) <= dayOf(order.endedIn?.timestamp ?? ''));
+  // The broker has ended an order on its last day, or that of its option, or since. Whether that day was over isn't known.
+  const endedOn = dayOf(order.endedIn?.timestamp ?? '');
+  const { lastTradeDateOrContractMonth: lastDay = '' } = terms?.contract ?? {};
+  const hadLastDay = tif === 'DAY' || (tif === 'GTD' && dayOf(goodTillDate) <= endedOn) || (lastDay.length === 8 && lastDay <= endedOn);
   return hadLastDay && wasEndedAtBroker(order) ? { isExpired: true } : {};
 }
 
