@@ -66,15 +66,11 @@ test.for([
   ['GTD', false, 'cancelled', '2999-01-31'],
   ['IOC', false, 'ended unfilled at the broker: it was valid for that moment only'],
   ['GTC', false, 'cancelled'],
-  ['GTC', false, 'ended unfilled at the broker: it was valid until that day only', '', '20200131'],
   ['DAY', true, 'cancelled'],
-] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async (row) => {
-  const [tif, isAsked, words, goodTillDate = '', lastTradeDateOrContractMonth = ''] = row;
+] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words, goodTillDate = '']) => {
   const answers = [{ success: true, orderId: '1', orderState: { status: 'Submitted' } }];
   const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers[0] });
-  const order = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif, goodTillDate });
-  Object.assign(order.contract, { lastTradeDateOrContractMonth });
-  await pushAll(git, order);
+  await pushAll(git, placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif, goodTillDate }));
   if (isAsked) await pushAll(git, { action: 'cancelOrder', orderId: '1' });
   const update = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'cancelled' } as const;
   await git.sync([update], lastKnownState([]));
@@ -90,13 +86,16 @@ test.for([
 });
 
 test.for([
-  ['20200131', 'expired'],
-  ['', 'unknown'],
-])('of an option that expired on "%s", an order that has ended somehow counts as %s', async ([lastTradeDateOrContractMonth, outcome]) => {
-  const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => ({ success: true, orderId: '1' }) });
-  const order = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
-  Object.assign(order.contract, { lastTradeDateOrContractMonth });
+  ['cancelled', '20200131', 'expired'],
+  ['unknown', '20200131', 'expired'],
+  ['cancelled', '', 'ended'],
+  ['unknown', '', 'unknown'],
+] as const)('an order that is %s after the last day of its option, "%s", counts as %s', async ([currentStatus, lastDay, outcome]) => {
+  const answer = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
+  const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answer });
+  const order = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif: 'GTC' });
+  Object.assign(order.contract, { lastTradeDateOrContractMonth: lastDay });
   await pushAll(git, order);
-  await git.sync([{ orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'unknown' }], lastKnownState([]));
+  await git.sync([{ orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus }], lastKnownState([]));
   expect(git.status().refused).toMatchObject([{ outcomes: [outcome] }]);
 });

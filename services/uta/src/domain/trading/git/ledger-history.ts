@@ -9,7 +9,7 @@ import { LedgerOrders } from './ledger-orders.ts';
 import { LostCovers } from './lost-covers.ts';
 import { isDecision } from './observation-commits.ts';
 import { arrivedLaterText } from './operation-result.ts';
-import { endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
+import { endedWithOption, endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
 
 /** The broker did not take it, or may not have. */
 const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -53,7 +53,8 @@ export class LedgerHistory {
     const order = this.ledgerOrders.orderNamedBy(commit, index);
     if (order?.endedIn === commit && this.#wasEndedUnfilled(order, commit)) {
       const { isExpired, isMissed } = endingOf(order);
-      return order.terms && !isAtMarket(order.terms.order) && (isExpired || isMissed) ? 'expired' : 'ended';
+      const isAsMeant = isExpired || isMissed || endedWithOption(order);
+      return order.terms && !isAtMarket(order.terms.order) && isAsMeant ? 'expired' : 'ended';
     }
     if (order && this.#turnovers.get(order) === commit) return 'turnedOver';
     if (order?.turnedUpIn === commit) return 'turnedUp';

@@ -116,11 +116,15 @@ export function endingOf(order: OrderRecord): OrderEnding {
   if (result?.status !== 'cancelled' || cancelledBy) return {};
   const { tif = '', goodTillDate = '' } = terms?.order ?? {};
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
-  // The broker has ended an order on its last day, or that of its option, or since. Whether that day was over isn't known.
-  const endedOn = dayOf(order.endedIn?.timestamp ?? '');
-  const { lastTradeDateOrContractMonth: lastDay = '' } = terms?.contract ?? {};
-  const hadLastDay = tif === 'DAY' || (tif === 'GTD' && dayOf(goodTillDate) <= endedOn) || (lastDay.length === 8 && lastDay <= endedOn);
+  // The broker has ended an order on its last day, or since. Whether that day was over isn't known.
+  const hadLastDay = tif === 'DAY' || (tif === 'GTD' && dayOf(goodTillDate) <= dayOf(order.endedIn?.timestamp ?? ''));
   return hadLastDay && wasEndedAtBroker(order) ? { isExpired: true } : {};
+}
+
+/** Whether an order has ended on the last day of its option, or since: it could not outlive that. */
+export function endedWithOption({ terms, endedIn }: OrderRecord): boolean {
+  const { lastTradeDateOrContractMonth: lastDay = '' } = terms?.contract ?? {};
+  return lastDay.length === 8 && lastDay <= dayOf(endedIn?.timestamp ?? '');
 }
 
 /** "20300131", of a time as we or a gateway write it. */
