@@ -1083,6 +1083,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a put beside a spread of the same proposal',
+    [placing('BUY', 1, {}, option('P', 80)), placing('SELL', 1, {}, put), placing('SELL', 1, {}, option('P', 70))],
+    {},
+    /put 70 .*: You may have to buy 100 AAPL for 7000.00 USD/,
+  ],
+  [
     'a sale of the shares for a call that waits to be written, beside one that is written',
     [placing('SELL', 100)],
     { held: [holding(200), heldOption(1, inJanuary(90), 'short')], orders: [waitingOrder('1', 'SELL', 1, limit(3), { contract: call })] },
