@@ -81,7 +81,9 @@ function exitsToCount({
   tpsl: { takeProfit, stopLoss } = {},
 }: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>): WaitingOrder[] {
   if (!takeProfit && !stopLoss) return [];
-  const price = takeProfit ? { orderType: 'LMT', lmtPrice: takeProfit.price } : { orderType: 'STP', auxPrice: stopLoss?.price ?? '' };
+  // That of a perpetual is the stop: it may open a position once others have ended theirs.
+  const isProfit = takeProfit && !(stopLoss && contract.secType === 'CRYPTO_PERP');
+  const price = isProfit ? { orderType: 'LMT', lmtPrice: takeProfit.price } : { orderType: 'STP', auxPrice: stopLoss?.price ?? '' };
   const { orderId, parentId, ocaGroup, goodTillDate, outsideRth, totalQuantity = '0' } = order;
   const action = order.action === 'BUY' ? 'SELL' : 'BUY';
   return [

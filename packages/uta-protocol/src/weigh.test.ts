@@ -287,6 +287,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     ...(exitsMayOpen ? ([] as const) : (['missing'] as const)),
   ]),
   [
+    'a perpetual with both exits and a target for half of it, where its stop may open a position',
+    [
+      placing('BUY', 2, {}, perpetual, { tpsl: { takeProfit: { price: '130' }, stopLoss: { price: '80' } } }),
+      placing('SELL', 1, limit(110), perpetual),
+    ],
+    { exitsMayOpen: true },
+    /at 110 .*: Once your position has ended, another order would open a new one: Sell 2 .* falls to 80 /,
+  ],
+  [
     'two targets that together end a perpetual beside a stop that could open a position',
     [placing('SELL', 2, limit(110), perpetual), placing('SELL', 3, limit(120), perpetual)],
     {
