@@ -154,7 +154,17 @@ test.for<[Row[], string]>([
     costAfter: new Decimal(costAfter),
     ...(isByUntoldOrder && { isByUntoldOrder }),
   }));
-  expect(positionChangeWords(changes, '20300119')).toBe(words);
+  expect(positionChangeWords(changes, Date.UTC(2030, 0, 19))).toBe(words);
+});
+
+test.for<[hour: number, reason: string]>([
+  [16, 'No order from here has done that'],
+  [22, 'Probably expired, or closed elsewhere: it was the last day'],
+])('of an option that is gone on its last day, %i:00 UTC, that day counts once it is over', ([hour, reason]) => {
+  const contract = Object.assign(new Contract(), { ...call, currency: 'USD' });
+  const [one, none] = [new Decimal(-1), new Decimal(0)];
+  const change = { contract, before: one, after: none, costBefore: none, costAfter: none };
+  expect(positionChangeWords([change], Date.UTC(2030, 0, 18, hour))).toMatch(new RegExp(`→ ${reason}$`));
 });
 
 test('a reader sees how much has changed as he writes numbers, and names as they are', () => {

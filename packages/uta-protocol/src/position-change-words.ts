@@ -2,6 +2,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Decimal } from 'decimal.js';
 import { instrumentWords } from './instrument-words.ts';
+import { hasExpired } from './market-hours.ts';
 import { capitalize } from './one-line.ts';
 import { neutralFormats, type NumberFormats } from './number-formats.ts';
 
@@ -22,8 +23,7 @@ const zero = new Decimal(0);
 const isOne = (size: Decimal): boolean => size.abs().eq(1);
 const maxNamed = 6;
 
-/** `today` as in the expiry of a contract, such as "20300118". */
-export function positionChangeWords(changes: readonly PositionChange[], today: string): string {
+export function positionChangeWords(changes: readonly PositionChange[], now: number): string {
   // On a Friday many options expire together. What has to be known first is what it has done to the shares.
   const parts = changes.toSorted((one, other) => Number(isOption(one)) - Number(isOption(other))).flatMap(partsOf);
   const named = parts.slice(0, maxNamed);
@@ -31,7 +31,7 @@ export function positionChangeWords(changes: readonly PositionChange[], today: s
   if (others > 0) named.push(others === 1 ? 'another position has changed' : `${others} other positions have changed`);
   const last = named.pop() ?? '';
   const sentence = named.length === 0 ? last : `${named.join(', ')}, and ${last}`;
-  const changesByReason = Map.groupBy(changes, (change) => reasonOf(change, changes, today));
+  const changesByReason = Map.groupBy(changes, (change) => reasonOf(change, changes, now));
   changesByReason.delete(undefined);
   const namesOf = (some: readonly PositionChange[]) =>
     some.length > maxNamed ? `${some.length} of them` : some.map(({ contract }) => instrumentWords(contract).name).join(', ');
@@ -84,13 +84,12 @@ function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal
 
 const wasSplit = 'Probably split, merged or renamed';
 
-function reasonOf(change: PositionChange, changes: readonly PositionChange[], today: string): string | undefined {
+function reasonOf(change: PositionChange, changes: readonly PositionChange[], now: number): string | undefined {
   const { contract, before, costBefore, costAfter, isByUntoldOrder } = change;
-  const date = contract.lastTradeDateOrContractMonth;
   const ofSymbol = changes.filter((one) => one.contract.symbol === contract.symbol);
   const shares = ofSymbol.find(isShare);
   // Once the last day is over, the orders for an option have ended with it. Before, they and those for the shares are the likelier cause than an exercise.
-  const isOver = (option: PositionChange) => option.contract.lastTradeDateOrContractMonth <= today;
+  const isOver = (one: PositionChange) => hasExpired(one.contract, now);
   const isByOrders = (one: PositionChange) => one.isByUntoldOrder && shares?.isByUntoldOrder && !isOver(one);
   const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one) && !isByOrders(one));
   const hasNewOptions = ofSymbol.some((one) => isOption(one) && !hasShrunk(one));
@@ -102,10 +101,10 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], to
   if (shares && goneOptions.includes(change)) {
     const words = before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
     if (exercised?.includes(change)) return words;
-    if (!exercised && date <= today && sharesFor(change).mul(movedShares).gt(0)) return `${words}, or expired`;
+    if (!exercised && isOver(change) && sharesFor(change).mul(movedShares).gt(0)) return `${words}, or expired`;
   }
-  if (date && date <= today && hasShrunk(change)) {
-    const isLastDay = date === today;
+  if (isOver(change) && hasShrunk(change)) {
+    const isLastDay = contract.lastTradeDateOrContractMonth === new Date(now).toISOString().slice(0, 10).replaceAll('-', '');
     const otherwise = isByUntoldOrder ? 'closed by your own order' : isLastDay ? 'closed elsewhere' : 'settled in money';
     return `Probably expired, or ${otherwise}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
   }

@@ -157,8 +157,7 @@ export class PositionChanges {
 
   async #book(changes: readonly FoundChange[], news: readonly FoundChange[], positions: readonly Position[]): Promise<void> {
     const { git, clock } = this.#options;
-    const today = new Date(clock.now()).toISOString().slice(0, 10).replaceAll('-', '');
-    const words = news.length > 0 ? positionChangeWords(news, today) : undefined;
+    const words = news.length > 0 ? positionChangeWords(news, clock.now()) : undefined;
     const differences = changes.map(({ contract: { nerithId = '' }, difference, hasCome }) => {
       const position = positions.find(({ contract }) => contract.nerithId === nerithId) ?? git.toldPosition(nerithId);
       return { nerithId, quantityDelta: difference, markPrice: toDecimal(position?.marketPrice), hasCome };
