@@ -34,8 +34,9 @@ const place = (action: 'BUY' | 'SELL', { contract }: Position): Operation<WireOr
 /** A ledger that has begun with these positions. */
 function openLedger(positions: Position[]) {
   const history = new LedgerHistory();
-  const add = (operations: Operation<WireOrder>[], results: Omit<OperationResult, 'action' | 'success'>[]) =>
+  const add = (operations: Operation<WireOrder>[], results: Omit<OperationResult, 'action' | 'success'>[], unasked?: true) =>
     history.addCommit({
+      ...(unasked && { unasked }),
       hash: String(history.commits.length),
       parentHash: null,
       message: '',
@@ -54,6 +55,15 @@ function openLedger(positions: Position[]) {
 
 /** How long this thread has worked, in milliseconds: the machine may keep it waiting at any moment. */
 const worked = () => process.threadCpuUsage().user / 1000;
+
+test.for([true, undefined] as const)(
+  'a call without cover is news for its owner only where an agent has written it unasked: %s',
+  (unasked) => {
+    const { add, uncovered } = openLedger([]);
+    add([place('SELL', position(callOf('S', 9), -1))], [{ status: 'filled', orderId: '1', filledQty: '1', filledPrice: '1' }], unasked);
+    expect(uncovered().map(({ waitsFor }) => waitsFor)).toEqual(unasked ? ['nothing'] : []);
+  },
+);
 
 test('a roll whose other half waits is told, also after that was changed at a broker that gives it another number', () => {
   const [call, nextCall] = [position(callOf('S', 9), -1), position(callOf('S', 10), -1)];

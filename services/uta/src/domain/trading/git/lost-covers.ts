@@ -105,13 +105,14 @@ export class LostCovers {
     return { written, knownGap, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
   }
 
-  /** Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. */
+  /** Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. An agent that sends without him warns nobody. */
   #gapAddedKnowingly(commit: GitCommit<WireOrder>, { symbol, size, planned }: WrittenOptions, before: WrittenOptions | undefined): Decimal {
     const traded = commit.operations.filter((one, index) => {
       const contract = 'contract' in one ? one.contract : this.#orders.orderNamedBy(commit, index)?.origin?.contract;
       return contract?.symbol === symbol;
     });
     const gapGrowth = planned.quantity.sub(before?.planned.quantity ?? 0);
+    if (commit.unasked) return zero;
     if (!isOwnersDecision(commit) || traded.length === 0) return Decimal.min(gapGrowth, size.sub(before?.size ?? 0));
     const writtenIds = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
     const isWriting = traded.some(
