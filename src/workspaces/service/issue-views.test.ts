@@ -139,7 +139,8 @@ test('schedules that stand still since their workspace is away are in trouble', 
 test('the next run of an Issue whose schedule was just changed, or that was just switched on, is none that has passed', async () => {
   const when = { kind: 'cron', cron: '0 * * * *' };
   const marker = { fired: Date.now() - 86_400_000, schedule: JSON.stringify(when) };
-  const changed = { ...marker, schedule: JSON.stringify({ ...when, cron: '0 9 1 1 *' }) };
+  const farMonth = ((new Date().getMonth() + 6) % 12) + 1;
+  const changed = { ...marker, schedule: JSON.stringify({ ...when, cron: `0 9 1 ${farMonth} *` }) }; // it was not due by that either
   await using views = await openViews({
     'state/markers.json': { markers: { 'desk due': marker, 'desk moved': changed, 'desk on': { ...marker, isClosed: true } } },
     ...Object.fromEntries(
