@@ -105,7 +105,10 @@ export class LostCovers {
     return { written, knownGap, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
   }
 
-  /** Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. An agent that sends without him warns nobody. */
+  /**
+   * Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. An agent that sends without him
+   * warns nobody.
+   */
   #gapAddedKnowingly(commit: GitCommit<WireOrder>, { symbol, size, planned }: WrittenOptions, before: WrittenOptions | undefined): Decimal {
     const traded = commit.operations.filter((one, index) => {
       const contract = 'contract' in one ? one.contract : this.#orders.orderNamedBy(commit, index)?.origin?.contract;
