@@ -506,6 +506,8 @@ interface NightAtBybit {
   before?: object;
   isSeen?: boolean;
   daysOff?: number;
+  /** So much of the order hasn't filled, and is cancelled once the computer is on again. */
+  cancelled?: number;
 }
 
 const shortExits = { stopLoss: { price: '110' }, takeProfit: { price: '90' } };
@@ -514,9 +516,10 @@ test.for<NightAtBybit>([
   { by: 'its only exit, a take profit, in that night', exits: { takeProfit: { price: '90' } }, price: 89 },
   { by: 'its own stop, while that of an earlier sale waits', exits: shortExits, price: 111, before: { stopLoss: { price: '120' } } },
   { by: 'its own stop, ten days before the computer was on again', exits: shortExits, price: 111, daysOff: 10 },
+  { by: 'its own target, before the rest of its order was cancelled', exits: shortExits, price: 89, cancelled: 10 },
   { by: 'others, in that night', exits: shortExits },
   { by: 'others, while its stop was known to wait', exits: shortExits, isSeen: true },
-])('what has ended a short position at Bybit is told: $by', async ({ exits, price, before, isSeen, daysOff = 0 }) => {
+])('what has ended a short position at Bybit is told: $by', async ({ exits, price, before, isSeen, daysOff = 0, cancelled = 0 }) => {
   const { answer, setPrice, size, book, fill } = bybitPerpetual();
   const { broker, clock } = await openExchange({ exchange: 'bybit', answer });
   clock.set(-daysOff * day);
@@ -532,10 +535,12 @@ test.for<NightAtBybit>([
     tif: 'GTC',
   } as const;
   await account.market.learnInstrument(order.nerithId);
+  const push = () => account.push(account.commit('test').hash);
   const sell = async (terms: object) => {
     account.stagePlaceOrder({ ...order, ...terms });
-    await account.push(account.commit('test').hash);
-    setPrice(105);
+    await push();
+    if (cancelled) fill(book.openOrders()[0]!, 40);
+    else setPrice(105);
   };
   if (before) {
     await sell(before);
@@ -543,7 +548,7 @@ test.for<NightAtBybit>([
     setPrice(100);
   }
   const sizeBefore = size();
-  await sell(exits);
+  await sell({ ...exits, totalQuantity: `${40 + cancelled}` });
   expect(size()).toBe(sizeBefore - 40);
   if (isSeen) await passMinutes({ account, clock });
   if (price) setPrice(price);
@@ -552,6 +557,11 @@ test.for<NightAtBybit>([
   const endedAt = new Date(clock.now()).toISOString();
   for (const one of book.orders) one.time = clock.now(); // the exchange's own clock stands still
   clock.set(daysOff * day);
+  if (cancelled) {
+    await passMinutes({ account, clock });
+    account.stageCancelOrder({ orderId: account.git.getPendingOrderIds()[0]!.orderId });
+    await push();
+  }
   for (let rounds = 0; rounds < 2; rounds += 1) await passMinutes({ account, clock });
   const told = 'Your 40 short SOL/USDT:USDT perpetual are gone → Probably liquidated by the exchange, or closed elsewhere';
   expect(toldBy(account)).toEqual(price ? undefined : [[told, 'positionChanged']]);

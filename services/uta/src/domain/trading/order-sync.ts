@@ -77,9 +77,9 @@ export class OrderSync {
   /** Whether the broker may hold orders that the ledger has no id for. Exits may show only once the order that they came with has filled. */
   #mayHoldUnnamedOrders(): boolean {
     const { git } = this.#options;
-    const mayHaveUnnamedExits = ({ action, orderId }: OperationResult) => {
+    const mayHaveUnnamedExits = ({ orderId }: OperationResult) => {
       const order = git.orders.find(orderId);
-      return (action === 'placeOrder' || action === 'syncOrders') && order?.terms?.tpsl !== undefined && !order.exits && !order.isExit;
+      return order?.terms?.tpsl !== undefined && !order.exits && !order.isExit;
     };
     const newCommits = git.exportState().commits.slice(this.#commitsLookedUp);
     return newCommits.some(({ results }) => results.some((result) => mayHaveUnnamedOrder(result) || mayHaveUnnamedExits(result)));
