@@ -289,6 +289,10 @@ export async function readTrades(accountId: string, limit: number, before?: stri
   return items.length === 0 ? readTrades(accountId, 10 * limit, before) : { items, before: items.at(-1)?.timestamp };
 }
 
+/** Of a position that was turned round elsewhere, what has gone and what has come differ in nothing but their direction. */
+export const tradeKey = ({ timestamp, commitHash, orderId, side, contract, quantity, isShort }: TradeHistoryEntry): string =>
+  [timestamp, commitHash, orderId, side, contract.nerithId, quantity, isShort].join(' ');
+
 export const countTrades = async (accountId: string, since: number): Promise<number> =>
   (await get<{ count: number }>(`${accountPath(accountId)}/trade-history/count?since=${new Date(since).toISOString()}`)).count;
 

@@ -43,15 +43,19 @@ export function positionChangeWords(changes: readonly PositionChange[], now: num
 export const withNumbersOf = (words: string, formats: NumberFormats): string =>
   words.replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?| of your )\d+(?:\.\d+)?(?= )/g, formats.number);
 
-/** What has gone, and what has come: a position that has become one of the other side has both. */
-function partsOf({ contract, before, after }: PositionChange): string[] {
+/** What has gone of a position, and what has come: one that has become a position of the other side has both. Each is below zero for a short one. */
+export function goneAndCome({ before, after }: Pick<PositionChange, 'before' | 'after'>): { gone: Decimal; come: Decimal } {
+  if (before.mul(after).lt(0)) return { gone: before, come: after };
+  const change = after.sub(before);
+  return after.abs().lt(before.abs()) ? { gone: change.neg(), come: zero } : { gone: zero, come: change };
+}
+
+function partsOf(positionChange: PositionChange): string[] {
+  const { contract, before } = positionChange;
   const { name } = instrumentWords(contract);
   const sizeWords = (size: Decimal) => `${number(size.abs().toFixed())} ${size.lt(0) ? 'short ' : ''}${name}`;
-  const turns = before.mul(after).lt(0);
-  const change = after.sub(before);
-  const gone = turns ? before : after.abs().lt(before.abs()) ? change.neg() : zero;
-  const part = after.isZero() || turns ? '' : `${number(gone.abs().toFixed())} of `;
-  const come = turns ? after : after.abs().gt(before.abs()) ? change : zero;
+  const { gone, come } = goneAndCome(positionChange);
+  const part = gone.eq(before) ? '' : `${number(gone.abs().toFixed())} of `;
   return [
     ...(gone.isZero() ? [] : [`${part}your ${sizeWords(before)} ${isOne(gone) ? 'is' : 'are'} gone`]),
     ...(come.isZero() ? [] : [`${sizeWords(come)} ${isOne(come) ? 'has' : 'have'} come`]),

@@ -6,7 +6,7 @@ import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts'
 import { isCombination, isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
-import { positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
+import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { partialState } from './git/commit-record.ts';
 import { signed } from './git/fills.ts';
@@ -58,11 +58,7 @@ const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>):
 interface FoundChange extends PositionChange {
   /** The same in each look until more changes, whatever is traded here meanwhile. */
   name: string;
-  /** How much more is held than the ledger can account for; less is below 0. */
-  difference: Decimal;
   held: Decimal;
-  /** Whether it has come or gone, whatever was traded here since. */
-  hasCome: boolean;
   /** The owner knows of it. */
   isKnown: boolean;
 }
@@ -158,9 +154,16 @@ export class PositionChanges {
   async #book(changes: readonly FoundChange[], news: readonly FoundChange[], positions: readonly Position[]): Promise<void> {
     const { git, clock } = this.#options;
     const words = news.length > 0 ? positionChangeWords(news, clock.now()) : undefined;
-    const differences = changes.map(({ contract: { nerithId = '' }, difference, hasCome }) => {
+    const differences = changes.flatMap((change) => {
+      const { nerithId = '' } = change.contract;
       const position = positions.find(({ contract }) => contract.nerithId === nerithId) ?? git.toldPosition(nerithId);
-      return { nerithId, quantityDelta: difference, markPrice: toDecimal(position?.marketPrice), hasCome };
+      const markPrice = toDecimal(position?.marketPrice);
+      const { gone, come } = goneAndCome(change);
+      const parts = [
+        { quantityDelta: gone.neg(), hasCome: false },
+        { quantityDelta: come, hasCome: true },
+      ];
+      return parts.flatMap((part) => (part.quantityDelta.isZero() ? [] : [{ nerithId, markPrice, ...part }]));
     });
     await git.record(positionChangesCommit(words, differences), partialState([...positions]));
     if (changes.some(isDerivative)) this.#derivativeBookedAt = clock.elapsed();
@@ -230,9 +233,7 @@ export class PositionChanges {
     return {
       name,
       contract,
-      difference,
       held,
-      hasCome,
       isKnown: hasCome && held.isZero() && isOverclosed,
       before,
       after,
