@@ -5,6 +5,7 @@ import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-er
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
+import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import { finalFill } from './broker-order.ts';
@@ -223,14 +224,17 @@ export class AccountReader {
   async #withUnlisted(list: OpenOrder[] | undefined, maxAgeMs: number): Promise<OpenOrder[]> {
     const openOrders = (list ?? this.ordersElsewhere).filter((one) => !this.#hasJustEnded(one));
     const listed = new Map(openOrders.map((one) => [one.orderId, one]));
-    const { git } = this.#options;
+    const { git, clock } = this.#options;
     // Exits that an exchange makes once their order has filled are told with that one until then.
     const isToldWithEntry = (orderId: string) => listed.get(git.orders.pendingEntryOrderId(orderId) ?? '')?.tpsl !== undefined;
     // Conditional orders may be missing in the broker's list.
     const others = git.getPendingOrderIds().flatMap(({ orderId }) => (listed.has(orderId) || isToldWithEntry(orderId) ? [] : [orderId]));
     const readOthers = () => this.getOrders(others);
     const unlisted = await this.#share(`orders ${others.join()}`, readOthers, maxAgeMs); // the broker may have ended them
-    return [...openOrders.map(this.#stampOrder), ...unlisted.filter(isWorking)];
+    // An order can't outlive its option, though brokers may list it for longer.
+    return [...openOrders.map(this.#stampOrder), ...unlisted.filter(isWorking)].filter(
+      ({ contract }) => !hasExpired(contract, clock.now()),
+    );
   }
 
   /**

@@ -102,10 +102,10 @@ export class OrderUpdateFinder {
    * past. Each is told once of each.
    */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
-    const { git } = this.#options;
+    const { git, clock } = this.#options;
     const working = openOrders.filter(isWorking);
     const exits = working.filter(({ orderId }) => git.orders.isDueExit(orderId));
-    const idle = idleOrders(working, positions, git.orders);
+    const idle = idleOrders(working, positions, git.orders, clock.now());
     this.hasStopsToWatch = exits.some((open) => isStopLimit(open, git.orders.find(open.orderId)));
     return exits.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;

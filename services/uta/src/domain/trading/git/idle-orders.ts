@@ -8,6 +8,7 @@ import {
   positionsEndedBy,
   unfilledSumOfGroups,
 } from '@corvask/uta-protocol/holding.ts';
+import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { liquidationBeforeStop } from '@corvask/uta-protocol/price-problem.ts';
 import type { LedgerOrders } from './ledger-orders.ts';
 import type { LedgerOrder, OrderRecord } from './order-record.ts';
@@ -30,12 +31,14 @@ function isPassed(open: WaitingOrder, record: OrderRecord | undefined, positions
 /** Whether a price was there before a stop, which does nothing since. The ledger hears of the end of that, too, so it is told for as long as it lasts. */
 export const isForestalled = (problem: string | undefined): boolean => problem === 'stopTooLate' || problem === 'stopPassed';
 
-/** What is wrong with the orders that do nothing for their position, or too much, by their id. */
+/** What is wrong with the orders that do nothing for their position, or too much, by their id. Brokers may list some for longer than their option lasts. */
 export function idleOrders(
-  openOrders: readonly WaitingOrder[],
+  listedOrders: readonly WaitingOrder[],
   positions: readonly Position[],
   orders: Pick<LedgerOrders, 'tiesOf' | 'find'>,
+  now: number,
 ): Map<string, 'stopTooLarge' | 'stopTooLate' | 'stopPassed'> {
+  const openOrders = listedOrders.filter(({ contract }) => !hasExpired(contract, now));
   // What ends with its position had the time for that when this is told.
   const lasting = openOrders.map(({ endsWithPosition, ...open }) => ({
     ...open,

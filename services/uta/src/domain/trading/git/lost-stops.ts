@@ -170,7 +170,7 @@ export class LostStops {
     const openOrders = this.#waitingOrders().flatMap(({ ref: { orderId }, terms }) =>
       terms ? [told.get(orderId) ?? { ...terms, orderId }] : [],
     );
-    this.#idleOrders = idleOrders(openOrders, this.#positions, this.#orders);
+    this.#idleOrders = idleOrders(openOrders, this.#positions, this.#orders, this.#now);
     return this.#idleOrders;
   }
 
