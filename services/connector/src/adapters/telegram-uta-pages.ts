@@ -9,13 +9,7 @@ import type { ConnectorAdapterContext } from '../core/connector-adapter.ts';
 import type { TelegramChat } from './telegram-chat.ts';
 import { maxPages, notice, PageMap, type TelegramForm, type TelegramPage } from './telegram-form.ts';
 import { telegramRefusal } from './telegram-rich-text.ts';
-import {
-  formatTelegramUtaListPage,
-  loadingReview,
-  transitionTelegramUta,
-  type TelegramUtaControl,
-  type TelegramUtaSession,
-} from './telegram-uta.ts';
+import { answeredPage, loadingReview, transitionTelegramUta, type TelegramUtaControl, type TelegramUtaSession } from './telegram-uta.ts';
 
 export interface TelegramUtaPagesOptions {
   chat: TelegramChat;
@@ -59,8 +53,10 @@ export class TelegramUtaPages {
     }
   }
 
-  async present({ requestId, review, result }: ConnectorUtaPresentation): Promise<void> {
-    await this.#answer(requestId, formatTelegramUtaListPage(review, result), { view: { kind: 'list' }, review, result });
+  async present(answer: ConnectorUtaPresentation): Promise<void> {
+    const page = this.#utaPending.get(answer.requestId);
+    const { form, session } = answeredPage(page && this.#utaSessions.get(page), answer);
+    await this.#answer(answer.requestId, form, session);
   }
 
   async fail({ requestId, message }: ConnectorUtaFailure): Promise<void> {

@@ -69,6 +69,20 @@ test('a page that was left open decides about nothing, and shows what waits now'
   }
 });
 
+test.for([
+  ['still waits', 'a', /^Push to A\?[^]*of 5 held/, ['Push', 'Cancel']],
+  ['has been decided about elsewhere', 'b', /^UTA · 1 waiting/, ['1 · B']],
+] as const)('"Approve" on a page that he has read for long asks about the present state: the commit %s', async ([, id, text, buttons]) => {
+  const generatedAt = new Date(Date.now() - 60_000).toISOString();
+  await using bot = await reviewed({ ...review(account('a')), generatedAt });
+  await bot.telegram.pressLabel(owner, '1 · A');
+  await bot.telegram.pressLabel(owner, 'Approve');
+  expect(bot.asked).toEqual([['uta', { action: 'review' }]]);
+  const now = review(account(id, { operations: [{ action: 'closePosition', summary: 'Sell 5 AAPL, of 5 held' }] }));
+  await bot.adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: now });
+  expect(bot.newestPage()).toMatchObject({ text: expect.stringMatching(text), buttons: expect.arrayContaining([buttons]) });
+});
+
 const closing = (endedPositionsText: string) => account('a', { endedPositionsText });
 
 test('a press counts only for the size that its page shows, and the push names that', () => {

@@ -6,6 +6,7 @@ import { CONNECTOR_REVIEW_TTL_MS, isConnectorActionExpired } from '@corvask/conn
 import {
   waitingCountOf,
   type ConnectorUtaAccountReview,
+  type ConnectorUtaPresentation,
   type ConnectorUtaResult,
   type ConnectorUtaReview,
   type UtaRequestFields,
@@ -19,7 +20,8 @@ export type TelegramUtaControl =
   | { kind: 'account'; account: number };
 
 export type TelegramUtaView =
-  | { kind: 'loading'; reason: string }
+  /** `approvedHash` is the commit that the owner wants to approve: its newest state comes next. */
+  | { kind: 'loading'; reason: string; approvedHash?: string | undefined }
   | { kind: 'list' }
   | { kind: 'detail' | 'confirm-push' | 'confirm-reject'; account: number };
 
@@ -52,6 +54,9 @@ const controls = new Map<string, TelegramUtaControl>([
 
 const confirmPrefix = 'u:y:';
 
+/** He may have sold a part on the page while he read this one: what he is asked to send must not be older. */
+const questionAgeMs = 30_000;
+
 /**
  * What a confirmation page asks. Its buttons say so: the owner may have the page on two phones, and the one that he holds may
  * still show another question than the one that was asked last.
@@ -67,8 +72,21 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
 }
 
 /** The page while the runtime is asked for the newest review. */
-export const loadingReview = (review?: ConnectorUtaReview): TelegramUtaQuestion =>
-  loading('Asking Brivora for the current UTA review…', { action: 'review' }, review);
+export const loadingReview = (review?: ConnectorUtaReview, approvedHash?: string): TelegramUtaQuestion =>
+  loading('Asking Brivora for the current UTA review…', { action: 'review' }, review, approvedHash);
+
+/** The page that an answer leads to. */
+export function answeredPage(
+  asked: TelegramUtaSession | undefined,
+  { review, result }: Pick<ConnectorUtaPresentation, 'review' | 'result'>,
+): Pick<TelegramUtaTransition & { kind: 'show' }, 'session' | 'form'> {
+  const approvedHash = asked?.view.kind === 'loading' ? asked.view.approvedHash : undefined;
+  const index = review.accounts.findIndex(({ pendingHash }) => approvedHash && pendingHash === approvedHash);
+  const account = review.accounts[index];
+  if (account === undefined || review.readonly || !isRemoteActionable(account, 'push'))
+    return { session: { view: { kind: 'list' }, review, result }, form: formatTelegramUtaListPage(review, result) };
+  return { session: { view: { kind: 'confirm-push', account: index }, review }, form: formatTelegramUtaConfirmPage(account, 'push') };
+}
 
 export function transitionTelegramUta(
   session: TelegramUtaSession | undefined,
@@ -102,6 +120,8 @@ export function transitionTelegramUta(
       // Two quick presses, on "Reject" and "Approve", must not leave him on one question while the other is asked.
       if (view.kind !== 'detail') return { kind: 'ignored' };
       if (!isRemoteActionable(account, control.kind) || (control.kind === 'push' && review.readonly)) return detail();
+      const isOutdated = isConnectorActionExpired(review.generatedAt, now, questionAgeMs);
+      if (control.kind === 'push' && isOutdated) return loadingReview(review, account.pendingHash);
       return show({ kind: `confirm-${control.kind}`, account: index }, formatTelegramUtaConfirmPage(account, control.kind));
     }
     default: {
@@ -116,9 +136,9 @@ export function transitionTelegramUta(
 }
 
 /** Until its answer is there, the page takes no other press. */
-const loading = (reason: string, request: UtaRequestFields, review?: ConnectorUtaReview): TelegramUtaQuestion => ({
+const loading = (reason: string, request: UtaRequestFields, review?: ConnectorUtaReview, approvedHash?: string): TelegramUtaQuestion => ({
   kind: 'show',
-  session: { view: { kind: 'loading', reason }, review },
+  session: { view: { kind: 'loading', reason, approvedHash }, review },
   form: { text: `UTA\n\n${reason}`, actions: [] },
   request,
 });
