@@ -915,3 +915,18 @@ test.for([
   await expect(assertEndsAsCommitted(account)).rejects.toThrow(refused);
   expect(account.git.status().pendingHash).toBe(committed?.hash);
 });
+
+test('half of a position that is smaller by now is not sold beside the stop that was to guard the other half, and the owner reads why', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account } = opened;
+  const { stop, sellThree, pendingHash } = await buyWithStop({ account, nerithId: 'ibkr|265598' });
+  await account.reject(undefined, pendingHash);
+  account.stageModifyOrder({ orderId: stop, totalQuantity: '5', auxPrice: '85' });
+  account.stageClosePosition({ nerithId: 'ibkr|265598', qty: '5' });
+  const { hash } = account.commit('Half off, the rest to break-even');
+  expect(await sellThree()).toMatchObject({ ok: true, result: { rejected: [] } });
+  const { submitted, rejected } = await account.push(hash);
+  const reason =
+    'Another order, as it is changed before this one, would be for more than is left. Plan both anew: Sell 5 AAPL (share, USD) once the price falls to 85';
+  expect([submitted, rejected]).toMatchObject([[], [{ error: expect.stringContaining(reason) }, {}]]);
+});

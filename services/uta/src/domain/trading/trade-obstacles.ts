@@ -106,13 +106,14 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
       listed.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one))),
       positions,
     ) ?? [];
+  if (reason !== tooLargeText) return reason && `${reason} ${cancelAdvice(orders)}`;
   // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
-  if (isRead && reason === unreadText)
-    return 'The position and its orders are not as you have read them. Read once more what you would send.';
-  return reason && `${reason} ${cancelAdvice(orders)}`;
+  return isRead
+    ? 'The position and its orders are not as you have read them. Read once more what you would send.'
+    : `${reason} Plan both anew: ${ordersToCancelText(orders)}`;
 }
 
-const unreadText = 'Another order is there by now.';
+const tooLargeText = 'Another order, as it is changed before this one, would be for more than is left.';
 
 const besideWaitingText =
   'Until the market opens, the order before it waits, and the broker takes none the other way beside that. Give that one a stop of its own instead.';
@@ -163,7 +164,7 @@ function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside
         position,
       ),
     ],
-    [unreadText, isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position)) : []],
+    [tooLargeText, isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position)) : []],
   ];
   return obstacles.find(([, inTheWay]) => inTheWay.length > 0);
 }
