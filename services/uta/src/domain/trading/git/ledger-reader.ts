@@ -13,6 +13,7 @@ import type {
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { signedSize } from '@corvask/uta-protocol/holding.ts';
+import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { neutralFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';
@@ -244,12 +245,13 @@ export class LedgerReader {
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
   }
 
-  /** Written options without the cover that their owner counts on. A roll has some time for its second half. */
+  /** Written options without the cover that their owner counts on, until they expire. A roll has some time for its second half. */
   #uncoveredOptions(formats?: NumberFormats): RefusedCommit[] {
     const since = this.#toldSince(coversToldMs);
     const rollStart = new Date(this.clock.now() - rollMs).toISOString();
     return this.history.lostCovers.uncovered
       .filter(({ commit, waitsFor }) => commit.timestamp >= since && (waitsFor !== 'purchase' || commit.timestamp <= rollStart))
+      .filter(({ contracts }) => !contracts.every((one) => hasExpired(one, this.clock.now())))
       .map(({ commit: { hash, message, timestamp }, right, obligation, contracts, waitsFor }) => {
         const names = contracts.map((one) => instrumentWords(one, formats).name).join(' and ');
         const isSale = waitsFor === 'sale';
