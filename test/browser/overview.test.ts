@@ -112,9 +112,12 @@ browserTest('an Issue that ran all night is one line, and what failed is told be
   await using owner = await openInterface();
   await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // past the welcome
   const page = await owner.open('/market');
+  const yesterday = new Date(Date.now() - 86_400_000).setHours(0, 0, 0, 0);
   const tasks = [
-    ...Array.from({ length: 300 }, (_, index) => run('watch-the-price', 15 * index + 1)) /* for three days */,
+    ...Array.from({ length: 96 }, (_, index) => run('watch-the-price', 15 * index + 1)),
+    ...Array.from({ length: 96 }, (_, index) => run('watch-the-price', 15 * index + 2881)) /* the day before yesterday */,
     run('morning-report', 300, { status: 'failed' }),
+    run('early-report', (Date.now() - yesterday) / 60_000 - 1),
     run('weekly', 700),
     run('old', 3000),
   ];
@@ -138,7 +141,8 @@ browserTest('an Issue that ran all night is one line, and what failed is told be
     .last();
   await day.getByText('Ran 96 times · last: Nothing new').waitFor();
   await day.getByText(/^Failed · /).waitFor();
-  expect(await day.getByRole('listitem').count()).toBe(3);
+  await day.getByText('Early report').waitFor();
+  expect(await day.getByRole('listitem').count()).toBe(4);
   await pictured(page, 'night');
   expect(owner.problems).toEqual([]);
 });

@@ -68,7 +68,7 @@ export const dateAndTime = (time: number | string): string => {
   return Number.isNaN(date.getTime()) ? String(time) : formats.times.format(date);
 };
 
-const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+export const midnight = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
 
 /** A time that is near: "today, 6:00 PM". */
 export function moment(time: number): string {
