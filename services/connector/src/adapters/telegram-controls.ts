@@ -162,10 +162,10 @@ function inboxEntryTitle(entry: InboxEntry): string {
   return truncate(line || fileNames(entry)[0] || 'Inbox item', TELEGRAM_INBOX_TITLE_MAX);
 }
 
-/** "Desk · 2026-03-01 09:30" */
+/** "Desk · 2026-03-01 09:30", by the clock of this computer like the times in the reports. */
 function inboxSource({ workspaceLabel, workspaceId, ts }: InboxEntry): string {
   const time = new Date(ts);
-  const when = Number.isNaN(time.getTime()) ? 'unknown time' : time.toISOString().slice(0, 16).replace('T', ' ');
+  const when = Number.isNaN(time.getTime()) ? 'unknown time' : time.toLocaleString('sv-SE', { dateStyle: 'short', timeStyle: 'short' });
   return `${truncate(workspaceLabel || workspaceId, TELEGRAM_INBOX_WORKSPACE_MAX)} · ${when}`;
 }
 

@@ -105,7 +105,7 @@ test('the push of new reports is switched in the chat, and shown as it was saved
   expect(asked).toEqual([['settings', { inboxPush: true }]]);
 });
 
-const entry = (body: string): InboxEntry => ({ id: 'e', workspaceId: 'w', body, ts: Date.UTC(2026, 2, 1, 9, 30) });
+const entry = (body: string): InboxEntry => ({ id: 'e', workspaceId: 'w', body, ts: new Date(2026, 2, 1, 9, 30).getTime() });
 const list = (body: string) => formatTelegramInboxPage({ entries: [entry(body)], scope: 'all', hasOlder: false, hasNewer: false });
 
 test.for([
