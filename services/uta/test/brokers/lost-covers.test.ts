@@ -201,6 +201,8 @@ test.for<Case>([
   await lose(opened);
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual(told);
+  await trade(opened, [[SPY, 'BUY', undefined, '1']]);
+  opened.clock.set(5 * 24 * 60 * 60_000);
   await opened.restart();
   expect(toldBy(opened)).toEqual(told);
   hold(opened, ...cover);

@@ -40,8 +40,6 @@ const dayMs = 24 * 60 * 60_000;
 const maxRefusedCommits = 5;
 /** The same for what has changed without an order. Who trades at the broker's own page has many of these. */
 const maxChanges = 3;
-/** An option that has lost its cover at the end of a week can be bought back when the next one begins. */
-const coversToldMs = 3 * dayMs;
 /** Within this time most rolls and spreads fill, one side after the other. */
 const rollMs = 90_000;
 const uncoveredAdvice = {
@@ -186,20 +184,14 @@ export class LedgerReader {
     return { ...this.history.lostStops.withWarningsNow({ ...commit, results }), ...(orders.length > 0 && { orders }) };
   }
 
-  /** What is older is told no more. The owner may have been away for longer: then it's told until his next decision. */
-  #toldSince(ms: number): string {
-    const { lastApproved } = this.history;
-    const then = new Date(this.clock.now() - ms).toISOString();
-    return lastApproved && lastApproved.timestamp < then ? lastApproved.timestamp : then;
-  }
-
   /**
    * What the broker did not take within a day, or since the last commit that was to go out, newest first. A stop that does nothing is told for as long
    * as it waits in vain.
    */
   #refusals(formats?: NumberFormats) {
-    const { commitsWithRefusals } = this.history;
-    const since = this.#toldSince(dayMs);
+    const { commitsWithRefusals, lastApproved } = this.history;
+    const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
+    const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
     const forestalled = [...this.idleOrders].flatMap(([id, problem]) => (isForestalled(problem) && this.orders.find(id)?.timestamp) || []);
     const [oldest = since] = [since, ...forestalled].toSorted();
     const refused: RefusedCommit[] = [];
@@ -247,10 +239,9 @@ export class LedgerReader {
 
   /** Written options without the cover that their owner counts on, until they expire. A roll has some time for its second half. */
   #uncoveredOptions(formats?: NumberFormats): RefusedCommit[] {
-    const since = this.#toldSince(coversToldMs);
     const rollStart = new Date(this.clock.now() - rollMs).toISOString();
     return this.history.lostCovers.uncovered
-      .filter(({ commit, waitsFor }) => commit.timestamp >= since && (waitsFor !== 'purchase' || commit.timestamp <= rollStart))
+      .filter(({ commit, waitsFor }) => waitsFor !== 'purchase' || commit.timestamp <= rollStart)
       .filter(({ contracts }) => !contracts.every((one) => hasExpired(one, this.clock.now())))
       .map(({ commit: { hash, message, timestamp }, right, obligation, contracts, waitsFor }) => {
         const names = contracts.map((one) => instrumentWords(one, formats).name).join(' and ');
