@@ -1,7 +1,7 @@
 // What an order means for its account, from what the page has read of it.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
-import { oversizedExits, type SizedOrder } from '@corvask/uta-protocol/holding.ts';
+import type { SizedOrder } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
@@ -9,7 +9,7 @@ import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { ask, every, get, post, serverTime, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
-import { accountPath, positionsQuery, type Account } from '../trading-queries.ts';
+import { accountPath, type Account } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
 
 export type JsonOrder = JsonForm<OpenOrder>;
@@ -30,12 +30,7 @@ export const useWorkingOrders = (id: string) => useQuery(workingOrdersQuery(id))
 /** The exits for more than is there for them, such as those of shares that were sold on the phone, or called away. */
 export const oversizedExitsQuery = (id: string) => ({
   queryKey: ['trading', 'oversized exits', id],
-  async queryFn(): Promise<SizedOrder<JsonOrder>[]> {
-    // In this order: one that is filled meanwhile is no longer among the orders.
-    const { positions } = await positionsQuery(id).queryFn();
-    const { orders } = await workingOrdersQuery(id).queryFn();
-    return oversizedExits(orders, positions);
-  },
+  queryFn: async () => (await get<{ exits: SizedOrder<JsonOrder>[] }>(`${accountPath(id)}/oversized-exits`)).exits,
   refetchInterval: every(60_000),
 });
 

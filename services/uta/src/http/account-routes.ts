@@ -46,6 +46,10 @@ export function accountRoutes(context: UTARouteContext) {
       const read = () => (ids ? uta.reader.getOrders(ids.split(',')) : uta.reader.getWaitingOrders());
       return answerFromReachableBroker(uta, async () => ({ orders: await read() }));
     })
+    .get('/uta/:id/oversized-exits', (c) => {
+      const uta = account(c);
+      return answerFromReachableBroker(uta, async () => ({ exits: await uta.reader.getOversizedExits() }));
+    })
     .get('/uta/:id/orders/:orderId/change-problem', async (c) => {
       const change = { ...c.req.query(), orderId: c.req.param('orderId') };
       const asking = account(c).assertChangeFeasible({ modify: change }, []);

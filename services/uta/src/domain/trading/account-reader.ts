@@ -3,7 +3,7 @@ import { forgetOldest } from '@corvask/base/forget-oldest.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { isWorking } from '@corvask/uta-protocol/holding.ts';
+import { isWorking, oversizedExits, type SizedOrder } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
@@ -219,6 +219,16 @@ export class AccountReader {
     const toAsk = unlisted().flatMap(({ orderId }) => orderId || []);
     if (toAsk.length > 0) await this.getOrders(toAsk);
     return [...orders, ...unlisted()];
+  }
+
+  /**
+   * The exits for more than is there for them. Both lists are of now, and where an order tells of a fill that the positions lack, nothing is said yet: a
+   * stop whose entry has just filled would seem to guard nothing.
+   */
+  async getOversizedExits(): Promise<SizedOrder<OpenOrder>[]> {
+    const positions = await this.getPositions(undefined, { isFresh: true });
+    const orders = await this.getWaitingOrders(); // after them: one that has filled meanwhile is no longer there
+    return oversizedExits(orders, positions).filter(({ order }) => !this.#options.holdings.isListBehind(order.contract, positions));
   }
 
   async #withUnlisted(list: OpenOrder[] | undefined, maxAgeMs: number): Promise<OpenOrder[]> {

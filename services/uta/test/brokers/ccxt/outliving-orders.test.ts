@@ -108,6 +108,21 @@ test.for([0, 2000])(
   },
 );
 
+test('a stop is told as one for too much once its position is gone, and not while the exchange lists what its entry has filled late', async () => {
+  await using opened = await openAtOkx();
+  const { account, broker, push, okx, clock } = opened;
+  const [getPositions, before] = [broker.getPositions.bind(broker), await account.reader.getPositions()];
+  broker.getPositions = async () => before;
+  account.stagePlaceOrder({ ...buy, stopLoss: { price: '80' } });
+  await push();
+  expect([await account.reader.getOversizedExits(), await account.reader.getWaitingOrders()]).toMatchObject([[], { length: 1 }]);
+  broker.getPositions = getPositions;
+  expect(await account.reader.getOversizedExits()).toEqual([]);
+  await pause(15_000, clock);
+  okx.positions.clear();
+  expect(await account.reader.getOversizedExits()).toMatchObject([{ totalQuantity: '0' }]);
+});
+
 test('a stop whose position the exchange has closed opens no other one', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;
