@@ -45,7 +45,7 @@ export const connectorUtaRequestListSchema = z.object({
 
 export const connectorUtaOperationSchema = z.object({
   action: text(40),
-  /** What it does, whole, unless the review counts it as hidden. */
+  /** What it does, whole, unless the review says that it is cut. */
   summary: text(400),
 });
 export type ConnectorUtaOperation = z.infer<typeof connectorUtaOperationSchema>;
@@ -61,7 +61,10 @@ export const connectorUtaAccountReviewSchema = z.object({
   /** Which positions the commit ends. It comes back with a push, which is refused when it would end others by then. */
   endedPositionsText: z.string().optional(),
   stagedCount: count,
+  /** Those that are not among `operations`. */
   hiddenOperationCount: count.default(0),
+  /** A line of what he has to read before he approves is too long, or left out. */
+  isCut: z.boolean().optional(),
   /** The account doesn't tell now what all of them would do. */
   isIncomplete: z.boolean().optional(),
   operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_EXITS),
@@ -73,6 +76,14 @@ export const connectorUtaAccountReviewSchema = z.object({
   note: text(2800).optional(),
 });
 export type ConnectorUtaAccountReview = z.infer<typeof connectorUtaAccountReviewSchema>;
+
+/** Whether the owner can read in a chat all that he would approve. Else he does that on the page. */
+export const isReadWhole = ({
+  hiddenOperationCount,
+  isCut,
+  isIncomplete,
+}: Pick<ConnectorUtaAccountReview, 'hiddenOperationCount' | 'isCut' | 'isIncomplete'>): boolean =>
+  hiddenOperationCount === 0 && !isCut && !isIncomplete;
 
 export const connectorUtaReviewSchema = z.object({
   generatedAt: instant,

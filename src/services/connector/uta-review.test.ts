@@ -1,4 +1,4 @@
-import { connectorUtaReviewSchema } from '@corvask/connector-protocol/uta-review.ts';
+import { connectorUtaReviewSchema, isReadWhole } from '@corvask/connector-protocol/uta-review.ts';
 import { expect, test } from 'vitest';
 import {
   formatTelegramUtaConfirmPage,
@@ -36,27 +36,28 @@ test('an account whose name nobody can see is shown by its id', async () => {
 });
 
 test.for([
-  ['an order', placing({ totalQuantity: '2147483647', lmtPrice: '5' }), 'Buy 2147483647 AAPL (share, USD) at 5.00 USD or less', 0],
-  ['one without an amount', placing({ lmtPrice: '5' }), 'Buy AAPL', 1],
-  ['one that is too long for a line', placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(400) }), 'Buy 1 AAPL', 1],
-  ['a cancellation', { action: 'cancelOrder', orderId: '17' }, 'Cancel: Sell 10 AAPL (share, USD) once the price falls to 80.00 USD', 0],
-  ['one of an unknown order', { action: 'cancelOrder', orderId: '18' }, 'Cancel: order 18', 1],
-  ['a sale while positions are unknown', placing({ action: 'SELL', totalQuantity: '10', lmtPrice: '5' }), 'Sell 10 AAPL', 1],
-  ['a close while positions are unknown', { action: 'closePosition', contract }, 'Close all of AAPL (share, USD) at the market', 1],
-] as const)('%s can be approved in chat only when it is read whole', async ([, operation, words, hiddenOperationCount]) => {
+  ['an order', placing({ totalQuantity: '2147483647', lmtPrice: '5' }), 'Buy 2147483647 AAPL (share, USD) at 5.00 USD or less', true],
+  ['one without an amount', placing({ lmtPrice: '5' }), 'Buy AAPL', false],
+  ['one that is too long for a line', placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(400) }), 'Buy 1 AAPL', false],
+  ['a cancellation', { action: 'cancelOrder', orderId: '17' }, 'Cancel: Sell 10 AAPL (share, USD) once the price falls to 80.00 USD', true],
+  ['one of an unknown order', { action: 'cancelOrder', orderId: '18' }, 'Cancel: order 18', false],
+  ['a sale while positions are unknown', placing({ action: 'SELL', totalQuantity: '10', lmtPrice: '5' }), 'Sell 10 AAPL', false],
+  ['a close while positions are unknown', { action: 'closePosition', contract }, 'Close all of AAPL (share, USD) at the market', false],
+] as const)('%s can be approved in chat only when it is read whole', async ([, operation, words, isWhole]) => {
   const summary = expect.stringContaining(words) as string;
   const review = await reviewOf([operation]);
-  expect(review).toMatchObject({ stagedCount: 1, hiddenOperationCount, operations: [{ summary }] });
-  expect(review.isIncomplete ?? false).toBe(hiddenOperationCount > 0 && !words.startsWith('Buy 1 ')); // that one is only too long
+  expect(review).toMatchObject({ stagedCount: 1, hiddenOperationCount: 0, operations: [{ summary }] });
+  expect(isReadWhole(review)).toBe(isWhole);
+  expect(review.isIncomplete ?? false).toBe(!isWhole && !words.startsWith('Buy 1 ')); // that one is only too long
 });
 
 test('a purchase that waits says which later one it has kept from being prepared', async () => {
-  const { remarks, hiddenOperationCount } = await reviewOf([placing({ totalQuantity: '1', lmtPrice: '5' })], 'Savings');
-  expect([remarks?.[0], hiddenOperationCount]).toEqual([
+  const review = await reviewOf([placing({ totalQuantity: '1', lmtPrice: '5' })], 'Savings');
+  expect([review.remarks?.[0], isReadWhole(review)]).toEqual([
     expect.stringMatching(
       /^“Weekly VTI” was due again on 7 January 2030 at .*, and could prepare nothing here while this waits\. If you want that order too, ask an agent to run it again once you have decided\.$/,
     ),
-    0,
+    true,
   ]);
 });
 
@@ -94,11 +95,13 @@ test.for([
   [6, { others: 18 }, false],
 ] as const)('%i closes with %o are approved in a chat only with all that there is to mind: %s', async ([count, more, isApproved]) => {
   const review = await reviewOfCloses(count, more);
-  const isOffered = review.hiddenOperationCount === 0;
+  const isOffered = isReadWhole(review);
   const { text } = formatTelegramUtaConfirmPage(review, 'push');
   if (isOffered) expect(text).toMatch(/This sends the committed operations to the broker\.$/);
   expect(isOffered).toBe(isApproved);
   expect(review.remarks?.at(-1)?.startsWith('There is more to mind than fits here')).toBe(!isApproved);
+  const page = formatTelegramUtaDetailPage(review).text;
+  expect([page.includes('not shown'), page.includes('\n\nApprove from Brivora → ')]).toEqual([false, !isApproved]);
 });
 
 const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
@@ -173,10 +176,15 @@ test('beside an order that waits, only what still needs its owner is told, below
   );
 });
 
-test('what one message cannot hold counts as hidden', async () => {
-  const long = placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(250) });
-  const { hiddenOperationCount } = await reviewOf(Array.from({ length: 8 }, () => long));
-  expect(hiddenOperationCount).toBeGreaterThan(0);
+test.for([
+  [8, 250, '8 operations · 1 not shown'],
+  [12, 1, '12 operations · 4 not shown'],
+] as const)('of %i orders of more than %i letters a page leaves some out, and says so', async ([count, length, words]) => {
+  const order = placing({ totalQuantity: '1', lmtPrice: '5', ocaGroup: 'x'.repeat(length) });
+  const review = await reviewOf(Array.from({ length: count }, () => order));
+  const { text } = formatTelegramUtaDetailPage(review);
+  expect(text.match(/^· /gm)).toHaveLength(count - review.hiddenOperationCount);
+  expect(text).toContain(`\n\n${words}.\nApprove from Brivora → `);
 });
 
 /** Of ten accounts, something waits in the last one. In the first, a restart has cut off a commit and dropped another, and shares were split. */

@@ -9,7 +9,6 @@ import {
   MAX_CONNECTOR_UTA_ACCOUNTS,
   maxUtaOperationsInChat,
   type ConnectorUtaAccountReview,
-  type ConnectorUtaOperation,
   type ConnectorUtaReview,
 } from '@corvask/connector-protocol/uta-review.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
@@ -134,18 +133,9 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   const { pendingMessage, pendingHash, staged } = sending && !awaitsDecision(status) ? nothingWaiting : status;
   const listed = staged.slice(0, maxUtaOperationsInChat(staged));
   const weighed = await weighOperations(account, listed, { formats });
+  const lines = weighed.operations.map(({ operation: { action }, words }) => ({ action, sentence: sentenceOf(words) }));
   let length = 0;
-  let readableCount = 0;
-  const operations = weighed.operations.map(({ operation, words }): ConnectorUtaOperation => {
-    const sentence = sentenceOf(words);
-    length += sentence.length + 3; // each has a line of its own
-    // Half an order is none: its price may be what is missing.
-    if (!words.isIncomplete && sentence.length <= maxLine && length <= maxReview) readableCount += 1;
-    return {
-      action: shortLine(operation.action, 40) || 'unknown',
-      summary: shortLine(sentence, maxLine) || 'unknown operation',
-    };
-  });
+  const shown = lines.filter(({ sentence }) => (length += Math.min(sentence.length, maxLine) + 3) <= maxReview); // each has a line of its own
   const unread = failedReadingWords(weighed);
   const makingWay = makingWayWords(weighed, formats);
   const preparedAt = preparedLongAgo(status)?.toLocaleString('en-GB', { dateStyle: 'full', timeStyle: 'short' });
@@ -161,8 +151,8 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
           ...(unread ? [unread] : []),
         ];
   const remarks = linesThatFit(allRemarks, maxReview - length - allRemarks.length, moreRemarksText);
-  // Nor is an order read whole without all that is to be minded.
-  if (remarks.includes(moreRemarksText) || allRemarks.some((line) => line.length > maxLine)) readableCount = 0;
+  const isCut =
+    remarks.includes(moreRemarksText) || [...shown.map(({ sentence }) => sentence), ...allRemarks].some((line) => line.length > maxLine);
   // What was refused before says nothing of the order that waits now.
   const reports = refusalReports(status, plainInChat).filter((report) => pendingHash === null || isToldBesideOrders(report));
   const news = [
@@ -189,9 +179,13 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     pendingHash,
     endedPositionsText: weighed.endedPositionsText ?? 'not read', // fits no position: once they can be read, he has to read them
     stagedCount: Math.min(staged.length, 100),
-    hiddenOperationCount: Math.min(staged.length - readableCount, 100),
+    hiddenOperationCount: Math.min(staged.length - shown.length, 100),
+    ...(isCut && { isCut }),
     ...(weighed.operations.some(({ words }) => words.isIncomplete) && { isIncomplete: true }),
-    operations,
+    operations: shown.map(({ action, sentence }) => ({
+      action: shortLine(action, 40) || 'unknown',
+      summary: shortLine(sentence, maxLine) || 'unknown operation',
+    })),
     isReal: account.isReal,
     ...(remarks.length > 0 && { remarks }),
     ...(notes.length > 0 && { note: truncate(notes.join('\n'), staged.length === 0 ? maxReview : maxLine) }),

@@ -219,6 +219,7 @@ test.for([
   ['a commit that is shown whole', review(whole), 'u:p', 'confirm-push'],
   ['one with hidden operations', review({ ...whole, hiddenOperationCount: 4 }), 'u:p', 'detail'],
   ['one with hidden operations', review({ ...whole, hiddenOperationCount: 4 }), 'u:x', 'confirm-reject'],
+  ['one with a line that is left out', review({ ...whole, isCut: true }), 'u:p', 'detail'],
   ['staged operations', review({ ...whole, pendingMessage: null, pendingHash: null }), 'u:p', 'detail'],
   ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:p', 'detail'],
   ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:x', 'confirm-reject'],
@@ -239,7 +240,7 @@ test.for([
     'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting for approval\n   BUY 2 AAPL for a\n   and 1 more',
   ],
   [
-    { ...review({ ...whole, hiddenOperationCount: 1, isIncomplete: true }), generatedAt: 'x' },
+    { ...review({ ...whole, isIncomplete: true }), generatedAt: 'x' },
     'UTA · 1 waiting\nUpdated just now\n\n1. A\nwaiting · cannot be read whole now\n   BUY 2 AAPL for a',
   ],
   [

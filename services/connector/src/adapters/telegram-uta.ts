@@ -4,6 +4,7 @@ import { hash } from 'node:crypto';
 import { truncate } from '@corvask/base/truncate.ts';
 import { CONNECTOR_REVIEW_TTL_MS, isConnectorActionExpired } from '@corvask/connector-protocol/chat-request.ts';
 import {
+  isReadWhole,
   waitingCountOf,
   type ConnectorUtaAccountReview,
   type ConnectorUtaPresentation,
@@ -148,7 +149,7 @@ const isRemoteActionable = (
   account: ConnectorUtaAccountReview,
   decision: 'push' | 'reject',
 ): account is ConnectorUtaAccountReview & { pendingMessage: string; pendingHash: string } =>
-  Boolean(account.pendingMessage && account.pendingHash) && (decision === 'reject' || account.hiddenOperationCount === 0);
+  Boolean(account.pendingMessage && account.pendingHash) && (decision === 'reject' || isReadWhole(account));
 
 const refresh = [button('Refresh', 'u:r')];
 
@@ -170,7 +171,7 @@ export function formatTelegramUtaListPage(review: ConnectorUtaReview, result?: C
   for (const [index, account] of accounts.entries()) {
     const { label, operations } = account;
     lines.push(`${index + 1}. ${label}`, truncate(accountStatusLine(account).replaceAll('\n', ' '), maxStatusInList));
-    if (isTooLarge(account)) lines.push(`   ${hiddenOperationsText(account)}`);
+    if (account.hiddenOperationCount > 0) lines.push(`   ${hiddenOperationsText(account)}`);
     if (operations[0] !== undefined) lines.push(`   ${operations[0].summary}`);
     if (operations.length > 1) lines.push(`   and ${operations.length - 1} more`);
     lines.push('');
@@ -185,11 +186,11 @@ export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, 
   const lines = [label, accountStatusLine(account)];
   if (pendingMessage) lines.push(`Commit: ${pendingMessage}`);
   lines.push('', ...operationLines(account));
-  if (stagedCount > 0 && note) lines.push('', `Apart from this: ${note}`);
-  if (hiddenOperationCount > 0) {
-    const hidden = isTooLarge(account) ? [`${hiddenOperationsText(account)}.`] : [];
+  if (!isReadWhole(account)) {
+    const hidden = hiddenOperationCount > 0 ? [`${hiddenOperationsText(account)}.`] : [];
     lines.push('', ...hidden, 'Approve from Brivora → Zivuzid uv Ivu (Orders).');
   }
+  if (stagedCount > 0 && note) lines.push('', `Apart from this: ${note}`);
   const decisions = [
     ...(!readonly && isRemoteActionable(account, 'push') ? [button('Approve', 'u:p')] : []),
     ...(isRemoteActionable(account, 'reject') ? [button('Reject', 'u:x')] : []),
@@ -224,16 +225,13 @@ export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview,
 /** Whether anything waits there isn't known. */
 const isUnread = ({ operations }: ConnectorUtaAccountReview): boolean => operations[0]?.action === 'unavailable';
 
-const isTooLarge = ({ hiddenOperationCount, isIncomplete }: ConnectorUtaAccountReview): boolean =>
-  hiddenOperationCount > 0 && !isIncomplete;
-
 const hiddenOperationsText = ({ stagedCount, hiddenOperationCount }: ConnectorUtaAccountReview): string =>
   `${stagedCount} operations · ${hiddenOperationCount} not shown`;
 
 function accountStatusLine(account: ConnectorUtaAccountReview): string {
   const { pendingMessage, isIncomplete, stagedCount, note } = account;
   if (isUnread(account)) return 'cannot be read now';
-  const obstacle = isIncomplete ? 'cannot be read whole now' : isTooLarge(account) && 'too large for Telegram';
+  const obstacle = isIncomplete ? 'cannot be read whole now' : !isReadWhole(account) && 'too large for Telegram';
   if (pendingMessage) return obstacle ? `waiting · ${obstacle}` : 'waiting for approval';
   return stagedCount > 0 ? `staged · ${stagedCount} not committed` : (note ?? 'idle');
 }
