@@ -112,8 +112,8 @@ export interface ExchangeFamily {
     stopLimit?: string | undefined;
     /** Only for an order whose stop follows the price; empty where it isn't told by how much. */
     trail?: Partial<OwnOrder> | undefined;
-    /** What else the open order says of such a stop. */
-    trailing?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom'> | undefined;
+    /** What else the open order says of its stop. */
+    stop?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'stopAwaitsRest'> | undefined;
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     /** The exchange cancels it once its position is closed. */

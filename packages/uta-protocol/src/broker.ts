@@ -108,6 +108,8 @@ export interface OpenOrder {
   movesAlong?: true;
   /** A trailing stop follows the market only once that has been at this price, and guards nothing before. */
   trailsFrom?: string;
+  /** Its stop loss comes about once all of it has filled. */
+  stopAwaitsRest?: true;
 }
 
 export interface OrderLeg {

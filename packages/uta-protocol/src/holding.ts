@@ -68,6 +68,7 @@ export interface AnyOpenOrder {
   keepsNothing?: true;
   movesAlong?: true;
   trailsFrom?: string;
+  stopAwaitsRest?: true;
   tpsl?: { stopLoss?: object } | undefined;
 }
 

@@ -398,10 +398,11 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
     stopLoss && `at ${money(stopLoss.price)}${stopLoss.limitPrice ? `, then ${bound(stopLoss.limitPrice, !isPurchase)}` : ''}`,
   );
   const parents = openOrders.filter((other) => parentId && other.order.orderId === parentId);
+  const unguarded = one.stopAwaitsRest ? ', without a stop until the rest is filled' : '';
   terms.push(...tieTerms(one, parents, openOrders, formats));
   addTerm(
     'filled',
-    Number(filledQuantity ?? 0) > 0 && !unfilledQuantity(order).isZero() && `${formats.number(String(filledQuantity))} so far`,
+    Number(filledQuantity ?? 0) > 0 && !unfilledQuantity(order).isZero() && `${formats.number(String(filledQuantity))} so far${unguarded}`,
   );
 
   const isForWhole = totalQuantity === undefined && one.endsWithPosition === true; // such as a stop from an exchange's own app

@@ -74,7 +74,7 @@ export const bybit: ExchangeFamily = {
   }),
   missingTerms: (order) => ({
     takesProfit: nonEmptyText(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
-    trailing: rawOrder(order)['stopOrderType'] === 'TrailingStop' ? { movesAlong: true } : undefined, // the position knows the distance
+    stop: rawOrder(order)['stopOrderType'] === 'TrailingStop' ? { movesAlong: true } : undefined, // the position knows the distance
     stopLimit: positivePrice(rawOrder(order)['slLimitPrice']),
     endsWithPosition: /StopLoss|TakeProfit|TrailingStop/.test(nonEmptyText(rawOrder(order)['stopOrderType']) ?? ''), // exits, but no other stops
   }),

@@ -31,6 +31,7 @@ const targetParams = (newTpTriggerPx: string, before: Order): Params => ({
 });
 
 interface OkxExits {
+  slTriggerPx?: string;
   slOrdPx?: string;
 }
 
@@ -92,8 +93,11 @@ export const okx: ExchangeFamily = {
     const mayStay =
       ordType === 'move_order_stop' || (/conditional|oco/.test(String(ordType)) && !/^[\da-f]{32}$/.test(String(algoClOrdId)));
     const isForWhole = Number(closeFraction) === 1; // it names no quantity, and sells whatever is there
-    const trailing = filledMembers({ trailsFrom: positivePrice(activePx) });
-    return { stopLimit, trail, trailing, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
+    const stop = {
+      ...filledMembers({ trailsFrom: positivePrice(activePx) }),
+      ...(positivePrice(attached?.slTriggerPx) && { stopAwaitsRest: true as const }),
+    };
+    return { stopLimit, trail, stop, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
   },
   successorId: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
   predecessorId: (order) => nonEmptyText(rawOrder(order)['algoId']),
