@@ -1098,6 +1098,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /put 70 .*: You may have to buy 100 AAPL for 7000.00 USD/,
   ],
   [
+    'a put beside one whose cover was bought the evening before',
+    [placing('SELL', 1, {}, option('P', 70))],
+    { held: [heldOption(1, put, 'short')], orders: [waitingOrder('1', 'BUY', 1, {}, { contract: option('P', 80) })] },
+    /^You may have to buy 100 AAPL for 7000.00 USD/,
+  ],
+  [
     'a sale of the shares for a call that waits to be written, beside one that is written',
     [placing('SELL', 100)],
     { held: [holding(200), heldOption(1, inJanuary(90), 'short')], orders: [waitingOrder('1', 'SELL', 1, limit(3), { contract: call })] },

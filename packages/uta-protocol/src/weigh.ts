@@ -96,6 +96,8 @@ export class Weighing {
   #situation: Situation;
   readonly #course: WorstCourse;
   readonly #heldBefore: readonly HeldPosition[];
+  /** With the options that were bought at the market before, and wait for their exchange to open. */
+  readonly #countedBefore: readonly HeldPosition[];
   readonly #changedOrders = new Map<string, BrokerOrder>();
   readonly #pauses: Map<string, string>;
 
@@ -119,6 +121,7 @@ export class Weighing {
     const orders = valueOf(readings.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState }));
     this.#situation = { positions, orders };
     this.#course = new WorstCourse(this.#situation, this.#measures);
+    this.#countedBefore = this.#course.positions;
     this.#heldBefore = (readings.tradesBack ?? []).reduce(positionsAfterFill, [...(positions ?? [])]);
     this.#pauses = pausesIn(readings);
   }
@@ -169,7 +172,7 @@ export class Weighing {
     const { now, isPaper } = this.#readings;
     const terms = { formats: this.#formats, now, missingReadings: this.#missingReadings, isPaper };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
-      heldBefore: this.#heldBefore,
+      heldBefore: this.#countedBefore,
       next: this.#operations.slice(this.#weighed.length + 1),
     });
     const after = this.#situationOnceSent(operation, market);
