@@ -107,10 +107,11 @@ const missed = [{ outcomes: ['stopEnded'] }];
 test.for([
   { name: 'their stop' },
   { name: 'their stop, by an order', byOrder: true },
+  { name: 'their stop, in the evening', isEvening: true },
   { name: 'a stop for both', size: '20', told: missed },
   { name: 'the stop of the bid', isOfBid: true, told: missed },
 ])('who sells 10 shares with $name, and buys 10 later by a bid from before, reads: $told', async (one) => {
-  const { size = '10', byOrder, isOfBid, told } = one;
+  const { size = '10', byOrder, isEvening = false, isOfBid, told } = one;
   await using opened = await openGateway({ cash: '100000' });
   const { account, gateway, clock, push } = opened;
   const buy = { nerithId: 'ibkr|265598', action: 'BUY', totalQuantity: '10', tif: 'GTC' } as const;
@@ -125,10 +126,14 @@ test.for([
   account.stageCancelOrder({ orderId: stop?.orderId });
   if (byOrder) account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'MKT' });
   else account.stageClosePosition({ nerithId: buy.nerithId });
+  gateway.book.market.isOpen = !isEvening;
   await push();
-  gateway.setPrice(265598, 95);
-  await pause(10_000, clock);
-  await account.orderSync.sync();
+  gateway.book.market.isOpen = true;
+  for (const price of [100, 95]) {
+    gateway.setPrice(265598, price);
+    await pause(10_000, clock);
+    await account.orderSync.sync();
+  }
   expect((await account.broker.getPositions()).map(({ quantity }) => quantity.toFixed())).toEqual(['10']);
   expect(account.git.status().refused).toEqual(told?.map((news) => expect.objectContaining(news)));
 });

@@ -50,16 +50,6 @@ const endsOrGuards = ({ operations, results }: GitCommit<WireOrder>, stop: Order
     return one.action === 'placeOrder' && isStop(one.order);
   });
 
-/** Whether a commit has sold as much as a stop was for: that was for no purchase that still waits, unless it came with one. */
-const hasSoldAll = ({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean =>
-  !stop.entry &&
-  operations.some((one, index) => {
-    const isSale = one.action === 'closePosition' || (one.action === 'placeOrder' && one.order.action === stop.terms?.order.action);
-    if (!isSale || !isFor(stop, one.contract)) return false;
-    const { status, filledQty } = results[index] ?? {};
-    return status === 'filled' && toDecimal(filledQty).gte(unfilledQuantity(stop.terms?.order ?? {}));
-  });
-
 /**
  * Whether the owner has decided himself that a stop is to guard less: that is no news for him. Where he has sold or bought at the market in its place,
  * or placed what was refused, he has decided on something else, and what he holds without a stop is left over.
@@ -144,7 +134,7 @@ export class LostStops {
     for (const index of commit.results.keys()) {
       const order = this.#orders.orderNamedBy(commit, index);
       if (!order?.terms || order.replacedBy || !isStop(order.terms.order)) continue;
-      if (!this.#positionGuardedBy(order) && (!this.#orders.isForEntry(order) || hasSoldAll(commit, order))) continue;
+      if (!this.#positionGuardedBy(order) && !this.#orders.isForEntry(order)) continue;
       const hasEnded = order.endedIn === commit && order.commit !== commit && statusOf(order) !== 'filled';
       const shrunkBy = hasEnded ? undefined : this.#shrunkBy(commit, index, order);
       if (!shrunkBy && (!hasEnded || this.#hasTwinSold(order))) continue;
@@ -227,9 +217,9 @@ export class LostStops {
   }
 
   /** Whether the position of a stop is gone, or guarded as it was. */
-  #isSettled(order: OrderRecord, { before, shrunkBy }: Loss): boolean {
+  #isSettled(order: OrderRecord, { commit, before, shrunkBy }: Loss): boolean {
     const position = this.#positionGuardedBy(order);
-    if (!position) return !this.#orders.isForEntry(order);
+    if (!position) return !this.#orders.isForEntry(order) || this.#hasSoldAll(commit, order);
     const guarded = this.#guardedPartOf(position);
     const unguarded = toDecimal(position.quantity).sub(guarded);
     if (unguarded.lte(0) || !before) return unguarded.lte(0);
@@ -237,6 +227,18 @@ export class LostStops {
     if (guarded.gte(before.guarded)) return true;
     // One that is smaller may fit a smaller position, and one of which nobody tells how it has ended may have sold what it guarded.
     return (shrunkBy !== undefined || statusOf(order) === 'unknown') && unguarded.lte(before.unguarded);
+  }
+
+  /** Whether a commit has sold as much as a stop was for: that was for no purchase that still waits, unless it came with one. */
+  #hasSoldAll({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean {
+    const { entry, terms } = stop;
+    if (entry || !terms) return false;
+    return operations.some((one, index) => {
+      const isSale = one.action === 'closePosition' || (one.action === 'placeOrder' && one.order.action === terms.order.action);
+      if (!isSale || !isFor(stop, one.contract) || !results[index]) return false;
+      const { status, filledQty } = this.#orders.outcomeOf(one, results[index]); // in the evening it waits for the market to open
+      return status === 'filled' && toDecimal(filledQty).gte(unfilledQuantity(terms.order));
+    });
   }
 
   /** The first cancellation of each holding. */
