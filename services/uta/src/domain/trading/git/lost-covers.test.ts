@@ -56,12 +56,20 @@ function openLedger(positions: Position[]) {
 /** How long this thread has worked, in milliseconds: the machine may keep it waiting at any moment. */
 const worked = () => process.threadCpuUsage().user / 1000;
 
-test.for([true, undefined] as const)(
-  'a call without cover is news for its owner only where an agent has written it unasked: %s',
-  (unasked) => {
+test.for([
+  ['C', undefined, []],
+  ['C', true, ['nothing']],
+  ['P', true, []],
+] as const)(
+  'an option without cover, "%s", is news for its owner only if it is a call that an agent has written unasked: %s',
+  ([right, unasked, news]) => {
     const { add, uncovered } = openLedger([]);
-    add([place('SELL', position(callOf('S', 9), -1))], [{ status: 'filled', orderId: '1', filledQty: '1', filledPrice: '1' }], unasked);
-    expect(uncovered().map(({ waitsFor }) => waitsFor)).toEqual(unasked ? ['nothing'] : []);
+    add(
+      [place('SELL', position({ ...callOf('S', 9), right }, -1))],
+      [{ status: 'filled', orderId: '1', filledQty: '1', filledPrice: '1' }],
+      unasked,
+    );
+    expect(uncovered().map(({ waitsFor }) => waitsFor)).toEqual(news);
   },
 );
 

@@ -107,15 +107,19 @@ export class LostCovers {
 
   /**
    * Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. An agent that sends without him
-   * warns nobody.
+   * warns nobody. A put that it writes is as planned all the same: few have any cover but the money for the shares.
    */
-  #gapAddedKnowingly(commit: GitCommit<WireOrder>, { symbol, size, planned }: WrittenOptions, before: WrittenOptions | undefined): Decimal {
+  #gapAddedKnowingly(
+    commit: GitCommit<WireOrder>,
+    { symbol, right, size, planned }: WrittenOptions,
+    before: WrittenOptions | undefined,
+  ): Decimal {
     const traded = commit.operations.filter((one, index) => {
       const contract = 'contract' in one ? one.contract : this.#orders.orderNamedBy(commit, index)?.origin?.contract;
       return contract?.symbol === symbol;
     });
     const gapGrowth = planned.quantity.sub(before?.planned.quantity ?? 0);
-    if (commit.unasked) return zero;
+    if (commit.unasked && right === 'C') return zero;
     if (!isOwnersDecision(commit) || traded.length === 0) return Decimal.min(gapGrowth, size.sub(before?.size ?? 0));
     const writtenIds = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
     const isWriting = traded.some(
