@@ -445,3 +445,37 @@ test('of a profit and a stop that were placed apart for the same coins, the owne
     expect(okx.algos.map(({ state }) => state)).toEqual(isLeft ? ['order_failed'] : []);
   }
 });
+
+test.for([
+  {
+    who: 'has a stop, a target and a lower bid',
+    orders: [
+      { action: 'BUY', orderType: 'MKT' },
+      { action: 'SELL', ...stopAt('90') },
+      { action: 'SELL', ...limitAt('110') },
+      { action: 'BUY', ...limitAt('97') },
+    ],
+    sizes: [0, 1],
+  },
+] as const)('whoever $who reads of no trouble when the price comes to all of it', async ({ orders, sizes }) => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, clock, okx, push } = opened;
+  const look = async () => {
+    await account.reader.getPositions(undefined, { isFresh: true });
+    for (let count = 0; count < 3; count += 1) {
+      await clock.advance(150_000);
+      await account.orderSync.sync();
+    }
+    expect(account.git.status().refused).toBeUndefined();
+  };
+  for (const order of orders) {
+    account.stagePlaceOrder({ nerithId: perpetual, totalQuantity: '1', tif: 'GTC', ...order });
+    await push();
+  }
+  await look();
+  for (const [index, price] of [111, 96].entries()) {
+    okx.setPrice('SOL-USDT-SWAP', price);
+    await look();
+    expect(account.git.orders.fills.positionBook.sizeOf(perpetual).toNumber()).toBe(sizes[index]);
+  }
+});

@@ -255,10 +255,10 @@ export class LedgerOrders {
     return this.find(orderId)?.isExit !== false && this.pendingEntryOrderId(orderId) === undefined;
   }
 
-  /** Whether an order is to end what another one that waits is to open. */
-  isForEntry({ ref, entry, terms, isExit }: OrderRecord): boolean {
+  /** Whether an order is to end what another one that waits is to open. One that only reduces a position is for one that was there. */
+  isForEntry({ ref, entry, terms, isExit, onlyReduces }: OrderRecord): boolean {
     if (entry) return this.pendingEntryOrderId(ref.orderId) !== undefined;
-    return isExit === true && terms !== undefined && this.#entriesFor(terms).length > 0;
+    return isExit === true && !onlyReduces && terms !== undefined && this.#entriesFor(terms).length > 0;
   }
 
   /** The orders that wait to open what this one would end. */
