@@ -285,9 +285,14 @@ export const positionsEndedBy = <P extends ClosedPosition & { contract: Instrume
   positions: readonly P[],
 ): P[] => positions.filter((one) => holdingKey(one.contract) === holdingKey(contract) && mayBe(endingSide(one), order));
 
-/** Whether an order is to end a position. Where the ledger doesn't know, a sale is, while a purchase or an option that is sold may be to open one itself. */
+/**
+ * Whether an order is to end a position. Where the ledger doesn't know, a sale is, while a purchase, an option that is sold, or what brings exits of its own
+ * may be to open one itself.
+ */
 const isExit = (one: AnyOpenOrder): boolean =>
-  one.opensPosition === undefined ? cannotOpenPosition(one) || (mayBe('SELL', one.order) && !isOption(one.contract)) : !one.opensPosition;
+  one.opensPosition === undefined
+    ? cannotOpenPosition(one) || (mayBe('SELL', one.order) && !isOption(one.contract) && !hasExits([], one))
+    : !one.opensPosition;
 
 /**
  * The orders that are to end a position, for more than is there for them once their price is reached: sales, and purchases that buy back. They would

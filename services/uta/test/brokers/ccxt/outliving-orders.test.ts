@@ -457,6 +457,14 @@ test.for([
     ],
     sizes: [0, 1],
   },
+  {
+    who: 'trades a range, with exits on both sides',
+    orders: [
+      { action: 'BUY', ...limitAt('95'), takeProfit: { price: '104' }, stopLoss: { price: '90' } },
+      { action: 'SELL', ...limitAt('105'), takeProfit: { price: '97' }, stopLoss: { price: '115' } },
+    ],
+    sizes: [-1, 0],
+  },
 ] as const)('whoever $who reads of no trouble when the price comes to all of it', async ({ orders, sizes }) => {
   await using opened = await openAtOkx({ cash: '100000' });
   const { account, clock, okx, push } = opened;

@@ -6,6 +6,7 @@ import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import {
   decimalIfSet,
   endingSide,
+  hasExits,
   holdingKey,
   isAtMarket,
   isCancelledWith,
@@ -368,12 +369,14 @@ export class LedgerOrders {
     const undecided = this.waitingOrders().flatMap((record) =>
       record.terms && record.isExit === undefined ? [{ ...record.terms, record }] : [],
     );
-    // Without a position: what waits for the market to open is an entry, wherever it stands. A stop comes last. Of two others, the first is the entry.
+    // What brings exits of its own is an entry. Without a position, so is what waits for the market to open, wherever it stands. A stop comes last. Of two
+    // others, the first is the entry.
     for (const one of undecided.toSorted((a, b) => exitRank(a) - exitRank(b))) {
       const held = this.#heldFor(one, commit);
       const entries = isAtMarket(one.order) ? [] : this.#entriesFor(one);
       const mayBeEither = isBid(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
-      if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
+      if (hasExits([], one)) one.record.isExit = false;
+      else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
       else if (!mayBeEither) one.record.isExit = entries.length > 0;
     }
   }
