@@ -199,6 +199,7 @@ const bid = limit(95, { action: 'BUY', opensPosition: true });
 
 test.for<[what: string, held: number, secType: string, orders: object[], marked: number[]]>([
   ['a stop and a profit that are each for all of it', 5, 'CRYPTO_PERP', [stopAt(90), limit(110)], []],
+  ['the same where the profit is sold at the market', 5, 'CRYPTO_PERP', [stopAt(90), { orderType: 'MIT', auxPrice: '110' }], []],
   ['the profit that is left once the stop has sold', 0, 'CRYPTO_PERP', [limit(110, { opensPosition: false })], [0]],
   ['both for what a bid is yet to buy', 0, 'CRYPTO_PERP', [bid, stopAt(90), limit(110)], []],
   ['both once the bid is cancelled', 0, 'CRYPTO_PERP', [stopAt(90), limit(110)], [0, 1]],

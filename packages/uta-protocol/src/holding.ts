@@ -344,7 +344,7 @@ interface Turn<O> {
 /** In the order in which a price comes to them that goes up (1) or down (-1). What is at the market goes first, and a stop that trails the price may. */
 function inTurn<O extends AnyOpenOrder>(orders: readonly O[], way: 1 | -1): Turn<O>[] {
   const placeOf = ({ order }: O) => {
-    const price = decimalIfSet(order.orderType?.startsWith('STP') ? order.auxPrice : order.lmtPrice);
+    const price = decimalIfSet(/^(?:STP|MIT|LIT)/.test(order.orderType ?? '') ? order.auxPrice : order.lmtPrice);
     return price ? -way * price.toNumber() : Infinity;
   };
   const rankOf = ([first]: O[]) => `${first && cannotOpenPosition(first) ? 0 : 1} ${first?.orderId}`; // the same however they are listed
@@ -385,8 +385,8 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
 
 /** Stops and what is to take the profit count apart: the price comes to one of them. */
 function exitsWithoutRoom<O extends AnyOpenOrder>(exits: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] {
-  const [breakouts, bids] = [entries.filter(waitsForPrice), entries.filter((one) => !waitsForPrice(one))];
-  const [stops, others] = [exits.filter((one) => waitsForPrice(one) || isAtMarket(one.order)), exits.filter((one) => !waitsForPrice(one))];
+  const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
+  const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
   const [loss, profit] = exits[0]?.order.action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
   return [
     ...exitsFindingTooLittle(stops, { held, entries: bids, way: loss, planned: unfilledSumOfGroups(breakouts) }),
@@ -399,6 +399,8 @@ const plainEntries = <O extends AnyOpenOrder>(orders: readonly O[], end: Positio
   ordersAdding(orders, end).filter((one) => one.opensPosition !== false && !hasExits(orders, one));
 
 const waitsForPrice = ({ order }: AnyOpenOrder): boolean => waitsForTrigger(order.orderType ?? '');
+/** Of the orders that wait for a price, those that wait for a worse one. */
+const isStop = ({ order }: AnyOpenOrder): boolean => limitsLoss(order.orderType ?? '');
 
 /**
  * For some sales that wait, the exchange keeps the coins, and the others share the rest. While none are held, sales may be for those of a purchase that
@@ -418,8 +420,8 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
 
 /** Whether the price fills what opens a position before it gets to the stops of that, and each of these finds then what it is to end. */
 export function isOpenedBefore(orders: readonly AnyOpenOrder[], end: PositionEnd, held: Decimal): boolean {
-  const stops = [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => waitsForPrice(one) || isAtMarket(one.order));
-  const entries = plainEntries(orders, end).filter((one) => !waitsForPrice(one));
+  const stops = [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => isStop(one) || isAtMarket(one.order));
+  const entries = plainEntries(orders, end).filter((one) => !isStop(one));
   return exitsFindingTooLittle(stops, { held, entries, way: end.action === 'BUY' ? 1 : -1 }).length === 0;
 }
 
