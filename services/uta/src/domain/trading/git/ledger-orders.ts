@@ -256,10 +256,10 @@ export class LedgerOrders {
     return this.find(orderId)?.isExit !== false && this.pendingEntryOrderId(orderId) === undefined;
   }
 
-  /** Whether an order is to end what another one that waits is to open. One that only reduces a position is for one that was there. */
-  isForEntry({ ref, entry, terms, isExit, onlyReduces }: OrderRecord): boolean {
+  /** Whether an order is to end what another one that waits is to open. */
+  isForEntry({ ref, entry, terms, isExit, isForHeld }: OrderRecord): boolean {
     if (entry) return this.pendingEntryOrderId(ref.orderId) !== undefined;
-    return isExit === true && !onlyReduces && terms !== undefined && this.#entriesFor(terms).length > 0;
+    return isExit === true && !isForHeld && terms !== undefined && this.#entriesFor(terms).length > 0;
   }
 
   /** The orders that wait to open what this one would end. */
@@ -378,6 +378,7 @@ export class LedgerOrders {
       if (hasExits([], one)) one.record.isExit = false;
       else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
       else if (!mayBeEither) one.record.isExit = entries.length > 0;
+      one.record.isForHeld = held.gte(unfilledQuantity(one.order));
     }
   }
 
@@ -542,6 +543,7 @@ export class LedgerOrders {
       newest.origin = origin;
       newest.told = told;
       newest.isExit = order.isExit;
+      newest.isForHeld = order.isForHeld;
       if (order.exits) newest.exits = order.exits;
       order.replacedBy = newest;
       this.endedOrders.delete(order);

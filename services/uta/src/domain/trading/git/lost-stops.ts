@@ -226,9 +226,9 @@ export class LostStops {
   }
 
   /** Whether the position of a stop is gone, or guarded as it was. */
-  #isSettled(order: OrderRecord, { commit, before, shrunkBy }: Loss): boolean {
+  #isSettled(order: OrderRecord, { before, shrunkBy }: Loss): boolean {
     const position = this.#positionGuardedBy(order);
-    if (!position) return !this.#orders.isForEntry(order) || this.#hasSoldAll(commit, order);
+    if (!position) return !this.#orders.isForEntry(order);
     const guarded = this.#guardedPartOf(position);
     const unguarded = toDecimal(position.quantity).sub(guarded);
     if (unguarded.lte(0) || !before) return unguarded.lte(0);
@@ -236,18 +236,6 @@ export class LostStops {
     if (guarded.gte(before.guarded)) return true;
     // One that is smaller may fit a smaller position, and one of which nobody tells how it has ended may have sold what it guarded.
     return (shrunkBy !== undefined || statusOf(order) === 'unknown') && unguarded.lte(before.unguarded);
-  }
-
-  /** Whether a commit has sold as much as a stop was for: that was for no purchase that still waits, unless it came with one. */
-  #hasSoldAll({ operations, results }: GitCommit<WireOrder>, stop: OrderRecord): boolean {
-    const { entry, terms } = stop;
-    if (entry || !terms) return false;
-    return operations.some((one, index) => {
-      const isSale = one.action === 'closePosition' || (one.action === 'placeOrder' && one.order.action === terms.order.action);
-      if (!isSale || !isFor(stop, one.contract) || !results[index]) return false;
-      const { status, filledQty } = this.#orders.outcomeOf(one, results[index]); // in the evening it waits for the market to open
-      return status === 'filled' && toDecimal(filledQty).gte(unfilledQuantity(terms.order));
-    });
   }
 
   /** The first cancellation of each holding. */

@@ -66,6 +66,8 @@ export interface OrderRecord {
   changedFrom?: OrderRecord | undefined;
   /** Whether it is to end a position, or what an order that waits is to open; else it opens one itself. Missing while it may be either. */
   isExit?: boolean | undefined;
+  /** There was enough for it when it was placed: what others open later is not what it is to end. */
+  isForHeld?: boolean | undefined;
   /** The exchange lets it make its position smaller, and never open another. */
   onlyReduces?: true;
   /** Its terms were changed at the broker since it was sent: in its own app, or by a split. */
