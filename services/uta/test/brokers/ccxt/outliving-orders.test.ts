@@ -455,7 +455,7 @@ test.for([
       { action: 'SELL', ...limitAt('110') },
       { action: 'BUY', ...limitAt('97') },
     ],
-    sizes: [0, 1],
+    sizes: [[], [2]],
   },
   {
     who: 'trades a range, with exits on both sides',
@@ -463,7 +463,7 @@ test.for([
       { action: 'BUY', ...limitAt('95'), takeProfit: { price: '104' }, stopLoss: { price: '90' } },
       { action: 'SELL', ...limitAt('105'), takeProfit: { price: '97' }, stopLoss: { price: '115' } },
     ],
-    sizes: [-1, 0],
+    sizes: [[-2], []],
   },
 ] as const)('whoever $who reads of no trouble when the price comes to all of it', async ({ orders, sizes }) => {
   await using opened = await openAtOkx({ cash: '100000' });
@@ -484,6 +484,6 @@ test.for([
   for (const [index, price] of [111, 96].entries()) {
     okx.setPrice('SOL-USDT-SWAP', price);
     await look();
-    expect(account.git.orders.fills.positionBook.sizeOf(perpetual).toNumber()).toBe(sizes[index]);
+    expect([...okx.positions.values()].map(({ pos }) => Number(pos))).toEqual(sizes[index]); // each contract is for half a coin
   }
 });
