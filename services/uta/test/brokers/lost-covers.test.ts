@@ -278,16 +278,17 @@ test('of a call that waits to be written beside its shares nothing is told befor
 test('a call that waits to be written is told once a stop has sold its shares, and again once it is written', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway, push } = opened;
-  hold(opened, AAPL, 100);
+  hold(opened, AAPL, 200);
   await passMinutes(opened, 6);
   await account.market.learnInstrument(`ibkr|${call}`);
-  account.stagePlaceOrder({ nerithId: `ibkr|${call}`, action: 'SELL', orderType: 'LMT', lmtPrice: '9', totalQuantity: '1', tif: 'GTC' });
+  for (const lmtPrice of ['9', '12'])
+    account.stagePlaceOrder({ nerithId: `ibkr|${call}`, action: 'SELL', orderType: 'LMT', lmtPrice, totalQuantity: '1', tif: 'GTC' });
   await push();
-  account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '100', tif: 'GTC' });
+  account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '200', tif: 'GTC' });
   await push();
   gateway.setPrice(AAPL, 75);
   await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([uncoveredSale]);
+  expect(toldBy(opened)).toEqual([[uncoveredSale[0], expect.stringContaining('deliver 200 AAPL for 22000.00 USD')]]);
   gateway.setPrice(call, 10);
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([uncoveredCall]);

@@ -244,7 +244,7 @@ export class LedgerReader {
       .filter(({ commit, waitsFor }) => waitsFor !== 'purchase' || commit.timestamp <= rollStart)
       .filter(({ contracts }) => !contracts.every((one) => hasExpired(one, this.clock.now())))
       .map(({ commit: { hash, message, timestamp }, right, obligation, contracts, waitsFor }) => {
-        const names = contracts.map((one) => instrumentWords(one, formats).name).join(' and ');
+        const names = [...new Set(contracts.map((one) => instrumentWords(one, formats).name))].join(' and '); // each may wait in several orders
         const isSale = waitsFor === 'sale';
         const terms = { right, ...obligation, contract: contracts[0]! };
         const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
