@@ -191,6 +191,11 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [/^No position in (.{1,100})$/, 'You hold no $1 any more.'],
   [
+    /^(.*)Only ([\d.]+) (\S+) are free for a stop that is for ([\d.]+): .*$/s,
+    '$1Only $2 $3 are free for the stop, which is for $4, so it may sell nothing. Cancel it {working}, and place one for $2.',
+  ],
+  // As ledgers had it up to January 2027.
+  [
     /^(.*)Of (\S+) ([\d.]+) are held after the fee, and a stop is for ([\d.]+): .*$/s,
     '$1You hold $3 $2 after the fee, and the stop is for $4, so it may sell nothing. Cancel it {working}, and place one for what you hold.',
   ],

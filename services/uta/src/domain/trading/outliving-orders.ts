@@ -11,7 +11,6 @@ import {
   mayOpenAfterOthers,
   ordersOutliving,
   oversizedExits,
-  positionOf,
   unfilledQuantity,
 } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
@@ -101,13 +100,10 @@ export async function outlivingWarning(
 /** Where the exchange has taken its fee in the coin, and has placed the exits for all that was bought. */
 async function oversizedStopWarning(broker: IBroker, contract: Contract): Promise<string | undefined> {
   const [orders = [], positions] = await Promise.all([broker.getOpenOrders?.(contract), broker.getPositions()]);
-  const stop = oversizedExits(orders, positions)[0]?.order;
-  const held = positionOf(positions, contract);
-  return (
-    stop &&
-    held &&
-    `Of ${contract.symbol} ${held.quantity.toFixed()} are held after the fee, and a stop is for ${stop.order.totalQuantity.toFixed()}: it may sell nothing. Cancel it, and place one for what is held: ${stop.orderId}`
-  );
+  const [stop] = oversizedExits(orders, positions).filter(({ totalQuantity }) => totalQuantity !== '0');
+  if (stop === undefined) return undefined;
+  const { order, totalQuantity } = stop;
+  return `Only ${totalQuantity} ${contract.symbol} are free for a stop that is for ${order.order.totalQuantity.toFixed()}: it may sell nothing. Cancel it, and place one for ${totalQuantity}: ${order.orderId}`;
 }
 
 const idsOf = (orders: readonly Pick<OpenOrder, 'orderId'>[]): string => orders.map(({ orderId }) => orderId).join(', ');
