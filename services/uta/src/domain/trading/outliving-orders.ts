@@ -51,7 +51,7 @@ export async function outlivingWarning(
   const hasEnded = toCome.isZero(); // while a profit waits, the stop beside it is as it should be
   const outliving = (rest: Decimal, orders = others) =>
     ordersOutliving(orders, { contract, action, rest }).filter((one) => hasEnded || mayOpenAfterOthers(one));
-  const entering = entriesWithExits(others, { contract, action });
+  const entering = entriesWithExits(others, { contract, action }).filter((one) => !takesProfitBefore(sent, one));
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
   await broker.getPositions(); // `holdings` hears them
@@ -95,6 +95,13 @@ export async function outlivingWarning(
       ? `Change their quantity to ${quantity}, ${consequence}: ${idsOf(changes)}${names && `. Cancel the others${place}: ${names}`}`
       : `Cancel them${place}, ${consequence}: ${names}`;
   return `Other orders to ${action.toLowerCase()} still wait, for more than this one leaves. ${advice}`;
+}
+
+/** Whether an order ends what it opens by its own take profit before the price comes to an entry on the other side, as in a range. */
+function takesProfitBefore({ order: { action }, tpsl }: OpenOrder, { order: entry }: OpenOrder): boolean {
+  const profit = decimalIfSet(tpsl?.takeProfit?.price);
+  const limit = entry.orderType === 'LMT' ? decimalIfSet(entry.lmtPrice) : undefined;
+  return Boolean(profit && limit && (action === 'SELL' ? profit.gt(limit) : profit.lt(limit)));
 }
 
 /** Where the exchange has taken its fee in the coin, and has placed the exits for all that was bought. */

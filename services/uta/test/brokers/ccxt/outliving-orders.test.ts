@@ -478,7 +478,7 @@ test.for([
   };
   for (const order of orders) {
     account.stagePlaceOrder({ nerithId: perpetual, totalQuantity: '1', tif: 'GTC', ...order });
-    await push();
+    expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined]);
   }
   await look();
   for (const [index, price] of [111, 96].entries()) {
