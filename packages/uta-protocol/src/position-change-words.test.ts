@@ -157,11 +157,13 @@ test.for<[Row[], string]>([
   expect(positionChangeWords(changes, Date.UTC(2030, 0, 19))).toBe(words);
 });
 
-test.for<[hour: number, reason: string]>([
-  [16, 'No order from here has done that'],
-  [22, 'Probably expired, or closed elsewhere: it was the last day'],
-])('of an option that is gone on its last day, %i:00 UTC, that day counts once it is over', ([hour, reason]) => {
-  const contract = Object.assign(new Contract(), { ...call, currency: 'USD' });
+const americanCall = { ...call, currency: 'USD' };
+test.for<[what: string, contract: object, hour: number, reason: string]>([
+  ['An American option', americanCall, 16, 'No order from here has done that'],
+  ['An American option', americanCall, 22, 'Probably expired, or closed elsewhere: it was the last day'],
+  ['A future', { ...americanCall, secType: 'FUT', right: '' }, 16, 'Probably expired, or closed elsewhere: it was the last day'],
+])('%s that is gone on its last day, %j, at %i:00 UTC', ([, terms, hour, reason]) => {
+  const contract = Object.assign(new Contract(), terms);
   const [one, none] = [new Decimal(-1), new Decimal(0)];
   const change = { contract, before: one, after: none, costBefore: none, costAfter: none };
   expect(positionChangeWords([change], Date.UTC(2030, 0, 18, hour))).toMatch(new RegExp(`→ ${reason}$`));

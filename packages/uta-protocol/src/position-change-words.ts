@@ -2,7 +2,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Decimal } from 'decimal.js';
 import { instrumentWords } from './instrument-words.ts';
-import { hasExpired } from './market-hours.ts';
+import { hasExpired, isInNewYork } from './market-hours.ts';
 import { capitalize } from './one-line.ts';
 import { neutralFormats, type NumberFormats } from './number-formats.ts';
 
@@ -22,6 +22,7 @@ const { number } = neutralFormats;
 const zero = new Decimal(0);
 const isOne = (size: Decimal): boolean => size.abs().eq(1);
 const maxNamed = 6;
+const dayMs = 24 * 60 * 60_000;
 
 export function positionChangeWords(changes: readonly PositionChange[], now: number): string {
   // On a Friday many options expire together. What has to be known first is what it has done to the shares.
@@ -93,7 +94,8 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   const ofSymbol = changes.filter((one) => one.contract.symbol === contract.symbol);
   const shares = ofSymbol.find(isShare);
   // Once the last day is over, the orders for an option have ended with it. Before, they and those for the shares are the likelier cause than an exercise.
-  const isOver = (one: PositionChange) => hasExpired(one.contract, now);
+  // Others than American options may end at any hour of it.
+  const isOver = (one: PositionChange) => hasExpired(one.contract, isInNewYork(one.contract) ? now : now + dayMs);
   const isByOrders = (one: PositionChange) => one.isByUntoldOrder && shares?.isByUntoldOrder && !isOver(one);
   const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one) && !isByOrders(one));
   const hasNewOptions = ofSymbol.some((one) => isOption(one) && !hasShrunk(one));
