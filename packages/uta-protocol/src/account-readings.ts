@@ -174,6 +174,14 @@ export function endedPositionsTextOf(
 }
 
 /**
+ * Whether an order can only end what is held, by the text of what its owner has read. It goes past a commit that he has yet to decide on: a proposal that
+ * waits all day must not keep a position without its stop. Coins are never short.
+ */
+export const isWayOut = (operation: JsonOperation, endedPositionsText = ''): boolean =>
+  operation.action !== 'placeOrder' ||
+  (operation.contract.secType === 'CRYPTO' ? operation.order.action === 'SELL' : / (?:BUY|SELL)$/.test(endedPositionsText));
+
+/**
  * Whether operations end other positions by now than their owner has read, by the texts of both. Less of the same is no other: while an order
  * fills bit by bit, he must get out all the same.
  */

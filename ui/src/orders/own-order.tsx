@@ -1,6 +1,6 @@
 // The owner's own order: he reads the same card as for an agent's, sends it, and is told on the spot what became of it.
 import { errorMessage } from '@corvask/base/error-code.ts';
-import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { isWayOut, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, shortOperationName } from '@corvask/uta-protocol/order-words.ts';
 import { cancelledForPartWords } from '@corvask/uta-protocol/weighed-words.ts';
@@ -50,7 +50,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   const [earlier] = useState(() => lostAnswerTo(asked));
   /** Asked for again under this name, the order does not go out twice. */
   const name = earlier?.name ?? ownName;
-  const { sending, waitsUntil, first } = usePlacementState(account, operation, name);
+  const { sending, waitsUntil, first } = usePlacementState(account, isWayOut(toWeigh, all.endedPositionsText), name);
   /** Such as when its stop has sold it while he read. */
   const isOver = operation.action === 'closePosition' && weighed.operations[0]?.position === null;
   /** Of others the warning says where to cancel them. */
@@ -158,13 +158,13 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
 }
 
 /** Whether the order of this name is on its way to the broker, and what the owner has to decide on before he can place a new one. */
-function usePlacementState(account: Account, { action }: OwnOperation, name: string) {
+function usePlacementState(account: Account, goesFirst: boolean, name: string) {
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
   const isNamed = (one: JsonOperation) => 'clientOrderId' in one && one.clientOrderId === name;
   const sending = wallet?.sending?.operations.some(isNamed) === true;
   const waitsUntil = sending ? wallet?.sending?.waitsUntil : undefined;
   // One that could not be sent waits under its name, and goes out with the next click.
-  const isFree = action !== 'placeOrder' || wallet === undefined || !awaitsDecision(wallet) || wallet.staged.some(isNamed);
+  const isFree = goesFirst || wallet === undefined || !awaitsDecision(wallet) || wallet.staged.some(isNamed);
   return { sending, waitsUntil, first: isFree ? undefined : { account, wallet } };
 }
 

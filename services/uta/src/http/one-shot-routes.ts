@@ -86,7 +86,8 @@ export function oneShotRoutes(context: UTARouteContext) {
       const asRead = { wasRead: true, clientOrderId };
       const stage = () => account.stagePlaceOrder(order, asRead);
       const readOrdersMakingWay = () => account.ordersMakingWay(cancelFirst, order);
-      const options = { nerithId, clientOrderId, readOrdersMakingWay, assertAsRead };
+      const prepareWayOut = () => account.prepareWayOut(order, clientOrderId, read);
+      const options = { nerithId, clientOrderId, readOrdersMakingWay, assertAsRead, prepareWayOut, until: approvalValidUntil(c) };
       return outcomeAnswer(await executeOneShotOrder(account, commitMessage, stage, options));
     })
     .post('/uta/:id/wallet/close-position', async (c) => {

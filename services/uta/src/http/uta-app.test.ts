@@ -108,6 +108,23 @@ test('a close of a part goes out as its owner has read it, and not where he has 
   expect(await close('sim|AAPL 2')).toMatchObject([200, { submitted: [{ status: 'filled' }] }]);
 });
 
+test('a position gets its stop while a commit waits for its owner, who decides on that before he opens another one', async () => {
+  await using opened = await openApp([new MockBroker({ id: 'sim' })]);
+  const wallet = (act: string, order: object) => opened.call('POST', `trading/uta/sim/wallet/${act}`, order);
+  await wallet('place-order', buy);
+  await wallet('stage-place-order', { ...buy, totalQuantity: '9' });
+  await wallet('commit', { message: 'An agent' });
+  const stop = { ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', clientOrderId: 'a'.repeat(32) };
+  const sent = [200, { submitted: [{ status: 'submitted' }] }];
+  const waits = [400, { phase: 'stage', error: expect.stringContaining('awaiting approval') }];
+  for (let time = 0; time < 2; time += 1)
+    expect(await wallet('place-order', { ...stop, endedPositionsText: 'sim|AAPL SELL' })).toMatchObject(sent);
+  expect(await wallet('place-order', { ...stop, clientOrderId: 'b'.repeat(32), endedPositionsText: '' })).toMatchObject(waits);
+  expect(await wallet('place-order', buy)).toMatchObject(waits);
+  expect(opened.utaManager.get('sim')?.git.status()).toMatchObject({ pendingMessage: 'An agent' });
+  expect(opened.utaManager.get('sim')?.git.getPendingOrderIds()).toHaveLength(1);
+});
+
 test('a sale that waits is changed as its owner has read it, and not once a stop has sold what it was to end', async () => {
   const broker = new MockBroker({ id: 'sim' });
   await using opened = await openApp([broker]);

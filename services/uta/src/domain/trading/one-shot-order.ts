@@ -2,7 +2,7 @@
 import { errorMessage } from '@corvask/base/error-code.ts';
 import { inQueue } from '@corvask/base/write-queue.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import type { PushResult } from '@corvask/uta-protocol/ledger.ts';
+import type { Operation, PushResult } from '@corvask/uta-protocol/ledger.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
@@ -18,17 +18,21 @@ interface OneShotOptions {
   assertAsRead?: () => Promise<void>;
   /** Gives those that make way for a purchase, and throws when they can't. */
   readOrdersMakingWay?: () => Promise<OpenOrder[]>;
+  /** Gives the order itself where it only ends what is held: that goes past a commit that waits. */
+  prepareWayOut?: () => Operation | undefined;
+  /** After this time a way out isn't sent. */
+  until?: number;
 }
 
 /**
  * Stages, commits and pushes one operation. What an agent has staged neither goes along nor stands in its way. A commit that waits for the
- * owner does: he decides on that one first.
+ * owner does, unless the order ends a position: he decides on that one first.
  */
 export function executeOneShotOrder(
-  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push'>,
+  account: Pick<UnifiedTradingAccount, 'market' | 'git' | 'commit' | 'push' | 'sendAheadOfPending'>,
   message: string,
   stage: () => unknown,
-  { nerithId, clientOrderId, readOrdersMakingWay, assertAsRead }: OneShotOptions = {},
+  { nerithId, clientOrderId, readOrdersMakingWay, assertAsRead, prepareWayOut, until = Infinity }: OneShotOptions = {},
 ): Promise<OneShotOutcome> {
   return sendOnce(account, clientOrderId, async (enterPhase) => {
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
@@ -40,6 +44,11 @@ export function executeOneShotOrder(
     if (pendingHash !== null && isOwn) {
       enterPhase('push');
       return account.push(pendingHash, undefined, makingWay); // it could not be sent before
+    }
+    const wayOut = pendingHash === null ? undefined : prepareWayOut?.();
+    if (wayOut) {
+      enterPhase('push');
+      return account.sendAheadOfPending([wayOut], message, until);
     }
     const { hash } = git.withoutDrafts(() => {
       stage();

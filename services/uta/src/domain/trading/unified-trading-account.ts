@@ -18,6 +18,7 @@
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
+import { isWayOut } from '@corvask/uta-protocol/account-readings.ts';
 import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
@@ -46,7 +47,7 @@ import { contractIdentity, type ContractIdentity } from './contract-identity.ts'
 import { readCurrencyWorth, type RateSource } from './currency-worth.ts';
 import { agentDraftProblem, lostDraftsProblem, rejectedCommitProblem, repeatedCommitProblem } from './agent-draft.ts';
 import { assertChangeFeasible, assertFeasible } from './feasible-operation.ts';
-import { idsPlacedSince, lastKnownState } from './git/commit-record.ts';
+import { idsPlacedSince, jsonFormOf, lastKnownState } from './git/commit-record.ts';
 import type { LedgerFile } from './git/ledger-file.ts';
 import type { LedgerHistory } from './git/ledger-history.ts';
 import { isStop } from './git/lost-stops.ts';
@@ -337,6 +338,13 @@ export class UnifiedTradingAccount {
     const { trade, subAccountId } = this.#tradeToPlace(params, options);
     const resolve = options.wasRead ? 'resolveAsRead' : 'resolveForWrite';
     return this.#stage(trade, this.subAccounts[resolve](trade.contract, subAccountId));
+  }
+
+  /** The owner's order where it only ends what is held, as he has read. Else it waits until he has decided on what is before it. */
+  prepareWayOut(params: unknown, clientOrderId?: string, endedPositionsText?: string): Operation | undefined {
+    const { trade, subAccountId } = this.#tradeToPlace(params, { wasRead: true, clientOrderId });
+    this.subAccounts.resolveAsRead(trade.contract, subAccountId);
+    return isWayOut(jsonFormOf(trade), endedPositionsText) ? trade : undefined;
   }
 
   #tradeToPlace(params: unknown, { wasRead = false, clientOrderId }: { wasRead?: boolean; clientOrderId?: string | undefined } = {}) {
