@@ -523,6 +523,16 @@ interface Close {
 }
 type ClosedPosition = Pick<HeldPosition, 'side'> & { quantity: Amount };
 
+/** An order at the market that ends a position, or a part of it, as the close that it is. Nothing for one that would turn the position round. */
+export function closeBy<C extends InstrumentName>(
+  { contract, order }: { contract: C; order: Pick<AnyOpenOrder['order'], 'action' | 'orderType' | 'totalQuantity'> },
+  position: ClosedPosition | null | undefined,
+): { action: 'closePosition'; contract: C; quantity?: string } | undefined {
+  const [size, held] = [order.totalQuantity, position?.quantity].map(decimalIfSet);
+  if (!position || order.action !== endingSide(position) || !isAtMarket(order) || !size || !held?.gte(size)) return undefined;
+  return { action: 'closePosition', contract, ...(held.gt(size) && { quantity: size.toFixed() }) };
+}
+
 function endOf({ contract, quantity }: Close, position: ClosedPosition): PositionEnd & { rest: Decimal } {
   const held = decimalOrZero(position.quantity);
   const rest = quantity === undefined ? zero : Decimal.max(0, held.sub(decimalOrZero(quantity)));

@@ -106,13 +106,13 @@ test.for<[WordedOperation, string, WordsContext?]>([
     'Buy 1 AAPL (share, NASDAQ, USD) once the price rises to 90 USD, then at 90 USD or less, valid until the close',
   ],
   [
-    placing({ action: 'SELL', totalQuantity: '3' }),
-    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid until the close, promised to other orders already, so it may be refused or sell too much unless they are cancelled before it: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
+    placing({ action: 'SELL', totalQuantity: '3', orderType: 'LMT', lmtPrice: '99' }),
+    'Sell 3 AAPL (share, NASDAQ, USD) at 99 USD or more, valid until the close, promised to other orders already, so it may be refused or sell too much unless they are cancelled before it: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
     { position: { side: 'long', quantity: '12' }, openOrders: [stop] },
   ],
   [
-    placing({ action: 'SELL', totalQuantity: '3' }),
-    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid until the close',
+    placing({ action: 'SELL', totalQuantity: '3', orderType: 'LMT', lmtPrice: '99' }),
+    'Sell 3 AAPL (share, NASDAQ, USD) at 99 USD or more, valid until the close',
     { position: { side: 'long', quantity: '13' }, openOrders: [stop] },
   ],
   [

@@ -370,13 +370,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ['one more sale beside the exits of half', [placing('SELL', 10)], { held: [holding(20)], orders: bracket }, /promised/, 'missing'],
   [
     'one that is too many',
-    [placing('SELL', 11)],
+    [placing('SELL', 11, limit(100))],
     { held: [holding(20)], orders: bracket },
     /promised to other orders already, so it may be refused or sell too much/,
   ],
   [
     'purchases beside the exits of a short position',
-    [placing('BUY', 11)],
+    [placing('BUY', 11, limit(100))],
     { held: [holding(20, 'short')], orders: [waitingOrder('1', 'BUY', 20, stop(120))] },
     /may be refused or buy too much/,
   ],
@@ -1258,6 +1258,22 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   const lines = linesOf(operations, readingsOf(account));
   const matching = typeof line === 'string' ? lines.filter((one) => one === line) : lines.filter((one) => line.test(one));
   expect(matching, lines.join('\n')).toHaveLength(isMissing ? 0 : 1);
+});
+
+test.for(
+  [perpetual, coin, instrument('AAPL')].flatMap((contract) =>
+    (contract === coin ? ['long'] : ['long', 'short']).flatMap((side) => [5, 2].map((quantity) => ({ contract, side, quantity }))),
+  ),
+)('an order that ends $quantity of 5 $contract.secType ($side) warns as their close does', ({ contract, side, quantity }) => {
+  const [exit, price] = side === 'long' ? (['SELL', 90] as const) : (['BUY', 110] as const);
+  const held = [{ ...holding(5, side), contract, ...(contract === coin && { avgCostSource: 'wallet' }) }];
+  const readings = readingsOf({ held, orders: [waitingOrder('1', exit, 5, stop(price), { contract, keepsNothing: true })] });
+  const close = { action: 'closePosition', contract, ...(quantity < 5 && { quantity: String(quantity) }) };
+  const [ofOrder, ofClose] = [placing(exit, quantity, {}, contract), close].map(
+    (one) => weigh([one] as never as Operations, readings).operations[0]!,
+  );
+  expect(ofOrder!.warnings).toEqual(ofClose!.warnings);
+  expect(ofOrder!.warnings.join()).toContain(quantity < 5 ? 'Change its quantity to 3 first, or cancel it: ' : 'Cancel it first: ');
 });
 
 test('the owner reads before he decides until when a pause lasts, and when the market opens', () => {

@@ -1,6 +1,6 @@
 // What the owner asks for by himself, and the request for it.
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
-import { decimalIfSet, endingSide, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
+import { closeBy, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import type * as z from 'zod';
 import type { placeOrderSchema } from '../../../services/uta/src/http/one-shot-routes.ts';
@@ -28,10 +28,7 @@ export function operationFor(
   order: OwnTerms,
   position: Pick<HeldPosition, 'side' | 'quantity'> | undefined,
 ): OwnOperation {
-  const [size, held] = [order.totalQuantity, position?.quantity].map(decimalIfSet);
-  const mayEnd = position && order.orderType === 'MKT' && order.action === endingSide(position);
-  if (!mayEnd || !size || !held?.gte(size)) return { action: 'placeOrder', contract, order };
-  return { action: 'closePosition', contract, ...(held.gt(size) && { quantity: size.toFixed() }) };
+  return closeBy({ contract, order }, position) ?? { action: 'placeOrder', contract, order };
 }
 
 /** The route of the trading service and the body that it takes. `before` is what goes out before a trade. */

@@ -161,9 +161,9 @@ test('an agent reads which order keeps his own out, before he commits it and whe
   const { account, sdk, stop, nerithId } = opened;
   const sale = { nerithId, action: 'SELL', orderType: 'MKT', totalQuantity: '3', tif: 'DAY' } as const;
   account.stagePlaceOrder(sale);
-  const { words } = (await weighOperations(sdk, (await sdk.status()).staged)).operations[0]!;
+  const { warnings } = (await weighOperations(sdk, (await sdk.status()).staged)).operations[0]!;
   const purchase = 'Buy 3 AAPL (share, USD) at 90 USD or less, valid until cancelled';
-  expect(words.terms).toContainEqual({ name: 'while', text: `an order the other way is open, so the broker will refuse it: ${purchase}` });
+  expect(warnings.join()).toContain(`the broker may refuse the close. Cancel it first: ${purchase}`);
   const { rejected } = await account.push(account.commit('Alone').hash);
   expect(rejected[0]?.error).toContain(`Cancel that one first, or let it fill: ${purchase}`);
   account.stageCancelOrder({ orderId: stop });
