@@ -226,17 +226,17 @@ const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords
 export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
 
 /**
- * What an order opens that is for more than it can end. A purchase tells that to whoever is short alone. Coins that aren't held nobody sells, unless the
- * exchange lends them.
+ * What an order opens that is for more than it can end. A purchase tells that to whoever is short, or was so when it was placed to end that. Coins that
+ * aren't held nobody sells, unless the exchange lends them.
  */
 function turnTerm(
-  { contract, order, onlyReduces }: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces'>,
+  { contract, order, onlyReduces, opensPosition }: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces' | 'opensPosition'>,
   { position, openOrders = [], formats = plainFormats }: WordsContext,
 ): OperationWords['terms'][number] | undefined {
   if (position === undefined || contract.secType === 'CASH' || onlyReduces) return undefined;
   const isSale = order.action === 'SELL';
   const toEnd = signedSize(position).mul(isSale ? 1 : -1); // below zero where it adds to the position
-  if (!isSale && !toEnd.gt(0)) return undefined;
+  if (!isSale && !toEnd.gt(0) && !(toEnd.isZero() && opensPosition === false)) return undefined;
   if (unfilledQuantity(order).lte(Decimal.max(0, toEnd))) return undefined;
   if (waitsForTrigger(order.orderType) && isOpenedBefore([...openOrders, { contract, order }], { contract, action: order.action }, toEnd)) {
     return undefined;
@@ -271,7 +271,7 @@ function shrinkTerms(one: AnyOpenOrder, { position, openOrders = [], formats = p
  * others no more than before.
  */
 function warningTerms(
-  one: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces'>,
+  one: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces' | 'opensPosition'>,
   context: WordsContext,
   addsQuantity = true,
 ): OperationWords['terms'] {

@@ -595,6 +595,23 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /more than is left/,
     'missing',
   ],
+  ...(['long', 'short'] as const).map((side): [string, object[], Account, RegExp] => [
+    `the stop of a ${side} position that is changed after its close, and goes on`,
+    [
+      { ...closing(), contract: perpetual, quantity: '2' },
+      { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '2' } },
+    ],
+    {
+      held: [{ ...holding(2, side), contract: perpetual }],
+      orders: [
+        waitingOrder('1', side === 'long' ? 'SELL' : 'BUY', 2, stop(side === 'long' ? 90 : 110), {
+          contract: perpetual,
+          opensPosition: false,
+        }),
+      ],
+    },
+    side === 'long' ? /, held 0 now: selling more opens a short position/ : /, short 0 now: buying more opens a long position/,
+  ]),
   [
     'the stop of a plan, which leaves nothing of it',
     [placing('SELL', 5, stop(90), perpetual)],
