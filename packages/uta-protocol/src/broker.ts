@@ -110,6 +110,8 @@ export interface OpenOrder {
   trailsFrom?: string;
   /** Its stop loss comes about once all of it has filled. */
   stopAwaitsRest?: true;
+  /** The exits that it brings only reduce a position, whatever else has ended a part of that. */
+  exitsOnlyReduce?: true;
 }
 
 export interface OrderLeg {

@@ -69,6 +69,7 @@ export interface AnyOpenOrder {
   movesAlong?: true;
   trailsFrom?: string;
   stopAwaitsRest?: true;
+  exitsOnlyReduce?: true;
   tpsl?: { stopLoss?: object } | undefined;
 }
 
@@ -259,14 +260,17 @@ export function hasExits(orders: readonly AnyOpenOrder[], one: AnyOpenOrder): bo
   return (tpsl !== undefined && !isExitPair(one)) || orders.some(({ attachedTo }) => attachedTo !== undefined && attachedTo === orderId);
 }
 
+/** Whether those are for all that it opens, also once others have ended a part of that. */
+const hasExitsForAll = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): boolean => !one.exitsOnlyReduce && hasExits(orders, one);
+
 /** What adds to a position, or opens one, and brings exits for all of that: whatever else ends a part of it leaves too little for them. */
 export const entriesWithExits = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
-  ordersAdding(orders, end).filter((one) => hasExits(orders, one));
+  ordersAdding(orders, end).filter((one) => hasExitsForAll(orders, one));
 
 /** What an order has filled while it goes on waiting: its exits, which are for all of it, may end that although it was sold before. */
 export const filledPartEndedByExits = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): Decimal => {
   const filled = decimalOrZero(one.order.filledQuantity);
-  return filled.gt(0) && hasExits(orders, one) ? filled : zero;
+  return filled.gt(0) && hasExitsForAll(orders, one) ? filled : zero;
 };
 
 /** An order that is for too much, with the quantity for which there is enough: 0 where there is nothing for it. */

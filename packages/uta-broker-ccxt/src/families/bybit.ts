@@ -74,7 +74,10 @@ export const bybit: ExchangeFamily = {
   }),
   missingTerms: (order) => ({
     takesProfit: nonEmptyText(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
-    stop: rawOrder(order)['stopOrderType'] === 'TrailingStop' ? { movesAlong: true } : undefined, // the position knows the distance
+    stop: {
+      ...(rawOrder(order)['stopOrderType'] === 'TrailingStop' && { movesAlong: true as const }), // the position knows the distance
+      ...(order.symbol?.includes(':') && { exitsOnlyReduce: true as const }),
+    },
     stopLimit: positivePrice(rawOrder(order)['slLimitPrice']),
     endsWithPosition: /StopLoss|TakeProfit|TrailingStop/.test(nonEmptyText(rawOrder(order)['stopOrderType']) ?? ''), // exits, but no other stops
   }),
