@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
-import { isCombination, isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { isCombination, isWorking, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
@@ -54,6 +54,11 @@ const inDoubtMs = 15 * 60_000;
 const zero = new Decimal(0);
 const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>): OrderRecord | undefined =>
   orders.history.findLast((one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId);
+
+/** Whether there was a position for an order to end when it went out: then it has opened none. */
+const hadPosition = ({ origin, isExit, commit, terms }: OrderRecord): boolean =>
+  origin?.isClose === true ||
+  (isExit === true && terms !== undefined && positionsEndedBy(terms, commit?.stateAfter.positions ?? []).length > 0);
 
 interface FoundChange extends PositionChange {
   /** The same in each look until more changes, whatever is traded here meanwhile. */
@@ -121,7 +126,10 @@ export class PositionChanges {
       return;
     }
     const toldByTwin = await Promise.all(lasting.map((change) => this.#isToldByTwin(change)));
-    const news = lasting.filter((change, index) => !change.isKnown && !toldByTwin[index]);
+    // What was ended here at once is no news, unless it explains what is: the shares of an assignment may be sold already.
+    const untold = lasting.filter((_, index) => !toldByTwin[index]);
+    const newSymbols = new Set(untold.flatMap(({ isKnown, contract }) => (isKnown ? [] : contract.symbol)));
+    const news = untold.filter(({ contract }) => newSymbols.has(contract.symbol));
     if (isCurrent()) await this.#book(lasting, news, all);
   }
 
@@ -213,11 +221,11 @@ export class PositionChanges {
   ): FoundChange | undefined {
     const { git } = this.#options;
     const told = git.toldPosition(nerithId);
-    const lastOrder = lastOrderFor(nerithId, git)?.origin;
-    const contract = position?.contract ?? told?.contract ?? lastOrder?.contract;
+    const lastOrder = git.lastFilledOrder(nerithId);
+    const contract = position?.contract ?? told?.contract ?? lastOrder?.origin?.contract;
     if (!contract) return undefined;
     // More was closed here than the ledger had seen: it had come without an order shortly before.
-    const isOverclosed = lastOrder?.isClose === true && lastOrder.side === (counted.lt(0) ? 'SELL' : 'BUY');
+    const isOverclosed = lastOrder?.origin?.side === (counted.lt(0) ? 'SELL' : 'BUY') && hadPosition(lastOrder);
     const wasNeverHeld = isOverclosed && !signedSize(told).mul(counted).gt(0);
     const difference = held.sub(counted);
     const name = sizeName(contract, difference);
@@ -234,7 +242,7 @@ export class PositionChanges {
       name,
       contract,
       held,
-      isKnown: hasCome && held.isZero() && isOverclosed,
+      isKnown: hasCome && held.isZero(),
       before,
       after,
       ...costs,

@@ -97,6 +97,8 @@ export class LedgerFills {
   readonly list: Fill[] = [];
   /** By `nerithId`, every position that commits tell of, as it was last. A difference names its instrument by that alone. */
   readonly positions = new Map<string, Position>();
+  /** By `nerithId`, the order that has filled last. */
+  readonly lastOrders = new Map<string, OrderRecord>();
   /** By `nerithId`, what has gone without an order, as it was before. */
   readonly lostPositions = new Map<string, Position>();
   /** By holding, the place behind its newest difference: what its orders had filled by then was counted, so all else has filled later. */
@@ -288,7 +290,10 @@ export class LedgerFills {
     const earliest = this.#filledAfter(order);
     const newest = { earliest, latest: Math.max(earliest, place), quantity: added };
     const parts = added.gt(0) ? [...fills.unpriced, newest] : fills.unpriced;
-    if (added.gt(0) && origin) this.positionBook.add(origin.contract, signed(origin.side, added));
+    if (added.gt(0) && origin) {
+      this.positionBook.add(origin.contract, signed(origin.side, added));
+      this.lastOrders.set(origin.contract.nerithId ?? '', order);
+    }
     if (price === undefined || !origin?.side) {
       if (added.gt(0)) order.fills = { ...fills, unpriced: parts };
       return false;

@@ -30,7 +30,7 @@ import type { LostStops } from './lost-stops.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
-import { isUnpriced } from './order-record.ts';
+import { isUnpriced, type OrderRecord } from './order-record.ts';
 import type { PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
@@ -121,6 +121,11 @@ export class LedgerReader {
   /** A position as it was before it had gone without an order, the last time. */
   lostPosition(nerithId: string): Position | undefined {
     return this.history.ledgerOrders.fills.lostPositions.get(nerithId);
+  }
+
+  /** The order that has traded an instrument last. */
+  lastFilledOrder(nerithId: string): OrderRecord | undefined {
+    return this.history.ledgerOrders.fills.lastOrders.get(nerithId);
   }
 
   /** Every position that the ledger has told of, as it was last. */
