@@ -38,7 +38,7 @@ const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
  */
 export function hasExpired(contract: Partial<JsonForm<Contract>>, now: number): boolean {
   const { secType, currency, lastTradeDateOrContractMonth: date = '' } = contract;
-  if (date.length !== 8) return false;
-  if (secType === 'OPT' && currency === 'USD') return digitsOf(newYorkTime.format(now)) > `${date}1615`;
-  return digitsOf(new Date(now).toISOString().slice(0, 10)) > date;
+  const day = digitsOf(new Date(now).toISOString().slice(0, 10)); // in New York it's never later
+  if (date.length !== 8 || day < date) return false;
+  return secType === 'OPT' && currency === 'USD' ? digitsOf(newYorkTime.format(now)) > `${date}1615` : day > date;
 }

@@ -210,20 +210,32 @@ test.for<Case>([
   expect(toldBy(opened)).toEqual([]);
 });
 
-test('nobody is told to buy back a written option whose last day is over, though the broker lists it until it is cleared', async () => {
+test('a written option whose last day is over obliges to nothing, though the broker lists it until it is cleared', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
-  const { clock, gateway } = opened;
+  const { account, clock, gateway } = opened;
   clock.set(Date.UTC(2030, 0, 18, 20) - clock.now());
   hold(opened, AAPL, 100);
   hold(opened, call, -1);
   await passMinutes(opened);
-  opened.account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '100' });
-  await opened.push();
-  gateway.setPrice(AAPL, 75);
-  await passMinutes(opened);
+  const sellAtStop = async () => {
+    gateway.setPrice(AAPL, 100);
+    account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '100' });
+    await opened.push();
+    gateway.setPrice(AAPL, 75);
+    await passMinutes(opened);
+  };
+  await sellAtStop();
   expect(toldBy(opened)).toEqual([uncoveredCall]);
   clock.set(90 * 60_000);
   expect(toldBy(opened)).toEqual([]);
+  await trade(opened, [
+    [AAPL, 'BUY'],
+    [laterCall, 'SELL'],
+  ]);
+  await sellAtStop();
+  expect(toldBy(opened)).toEqual([
+    [expect.stringContaining('AAPL call 500'), expect.stringContaining('deliver 100 AAPL for 50000.00 USD')],
+  ]);
 });
 
 test('of options on an index only the difference is paid: nobody is told that he delivers or buys anything', async () => {

@@ -2,6 +2,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
 import { mayCover, obligationOf, rights, sideAndQuantity, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
@@ -85,7 +86,7 @@ export class LostCovers {
   addCommit(commit: GitCommit<WireOrder>): void {
     const before = this.#covers;
     this.#covers = new Map();
-    for (const written of this.#readWritten()) {
+    for (const written of this.#readWritten(Date.parse(commit.timestamp))) {
       const key = `${written.right} ${written.symbol}`;
       const former = before.get(key);
       this.#covers.set(key, former?.written === written ? former : this.#coverAfter(commit, written, former));
@@ -128,10 +129,10 @@ export class LostCovers {
     return isWriting ? planned.quantity : gapGrowth;
   }
 
-  #readWritten(): WrittenOptions[] {
+  #readWritten(now: number): WrittenOptions[] {
     const before = this.#bySymbol;
     this.#bySymbol = new Map();
-    for (const [symbol, parts] of Map.groupBy(this.#readParts(), ({ contract }) => contract.symbol)) {
+    for (const [symbol, parts] of Map.groupBy(this.#readParts(now), ({ contract }) => contract.symbol)) {
       const known = before.get(symbol);
       const isSame = known?.parts.length === parts.length && parts.every(({ size }, index) => size === known.parts[index]!.size);
       this.#bySymbol.set(symbol, isSame ? known : { parts, written: writtenOptionsOf(symbol, parts) });
@@ -139,14 +140,15 @@ export class LostCovers {
     return [...this.#bySymbol.values()].flatMap(({ written }) => written);
   }
 
-  /** Each size stays the same object until it changes. */
-  #readParts(): Part[] {
+  /** Each size stays the same object until it changes. A written option obliges to nothing more once it has expired, though it is told later that it's gone. */
+  #readParts(now: number): Part[] {
     const { fills } = this.#orders;
     const { positionBook } = fills;
     if (!positionBook.isOpen) return []; // what is held isn't known yet
     const held = positionBook.nerithIds.flatMap((nerithId): Part | [] => {
-      const contract = fills.contractOf(nerithId);
-      return contract && mayCover({ contract }) ? { contract, size: positionBook.sizeOf(nerithId), state: 'held' } : [];
+      const [contract, size] = [fills.contractOf(nerithId), positionBook.sizeOf(nerithId)];
+      if (!contract || !mayCover({ contract }) || (size.lt(0) && hasExpired(contract, now))) return [];
+      return { contract, size, state: 'held' };
     });
     return [...held, ...this.#orders.waitingOrders().flatMap((order) => this.#waitingPartOf(order) ?? [])];
   }
