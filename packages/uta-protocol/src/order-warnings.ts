@@ -33,6 +33,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   filledMeanwhile: Decimal | undefined;
   /** What the order has filled that is cancelled, and what nothing ends then: its exits are cancelled with it. */
   filledWithoutExits: Decimal | undefined;
+  /** Its stop loss comes with it, or right behind it. */
+  hasStop: boolean;
   quote: JsonForm<Quote> | undefined;
   obligations: readonly NewObligation[];
   /** The smallest quantity that is traded. */
@@ -43,12 +45,10 @@ interface WarningTerms {
   formats: NumberFormats;
   now: number;
   missingReadings: MissingReadings;
-  /** It keeps no exits. */
-  isPaper: boolean;
 }
 
 /** The gravest first. */
-export function orderWarnings(warned: WarnedOperation, { formats, now, missingReadings, isPaper }: WarningTerms): string[] {
+export function orderWarnings(warned: WarnedOperation, { formats, now, missingReadings }: WarningTerms): string[] {
   const {
     operation,
     close,
@@ -63,14 +63,12 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, missingRe
     resultingOrder,
     filledMeanwhile,
     filledWithoutExits,
+    hasStop,
     quote,
     quantityStep,
     obligations,
   } = warned;
-  const loss =
-    resultingOrder?.tpsl?.stopLoss && !isPaper
-      ? 'it loses up to its stop loss, and more if the price jumps past that.'
-      : 'it loses, without any limit.';
+  const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
   const closesAll = close !== undefined && close.quantity === undefined;
   const whenPlaced = exitsOpeningLater.some(({ orderId }) => orderId === '') ? ' once it waits' : '';

@@ -27,11 +27,14 @@ import {
   exitsToReduce,
   filledPartEndedByExits,
   holdingKey,
+  limitsLoss,
   ordersAdding,
   ordersInTheWayOfClose,
   ordersMakingWay,
   oversizedExits,
   positionOf,
+  unfilledQuantity,
+  unfilledSumOfGroups,
   waitsForTrigger,
   type HeldPosition,
   type SizedOrder,
@@ -171,7 +174,7 @@ export class Weighing {
       share: typeof share === 'string' ? undefined : share,
     };
     const { now, isPaper } = this.#readings;
-    const terms = { formats: this.#formats, now, missingReadings: this.#missingReadings, isPaper };
+    const terms = { formats: this.#formats, now, missingReadings: this.#missingReadings };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
       next: this.#operations.slice(this.#weighed.length + 1),
@@ -185,6 +188,8 @@ export class Weighing {
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
       filledWithoutExits: order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order) : undefined,
+      hasStop:
+        resultingOrder !== undefined && ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder)),
       quote,
       quantityStep,
       obligations,
@@ -306,6 +311,15 @@ export class Weighing {
     const isEnding = (one: (typeof others)[number]) =>
       holdingKey(one.contract) === holdingKey(order.contract) && one.order.action !== order.order.action;
     return filled.gt(0) && !others.some(isEnding) ? filled : undefined;
+  }
+
+  /** Whether the same commit places a stop for all that an order opens. */
+  #isGuardedNext({ contract, order }: ResultingOrder): boolean {
+    const stops = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => {
+      const isFor = one.action === 'placeOrder' && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
+      return isFor && limitsLoss(one.order.orderType ?? '') ? one : [];
+    });
+    return stops.length > 0 && unfilledSumOfGroups(stops).gte(unfilledQuantity(order));
   }
 
   /** Whether the same commit cancels an order next, or changes how much it is for. */
