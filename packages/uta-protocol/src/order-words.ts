@@ -122,8 +122,9 @@ export function operationWords(
   switch (operation.action) {
     case 'placeOrder': {
       const words = orderWords(operation, formats, openOrders);
-      // What a close leaves to other orders is told of these.
-      const termsBeside = closeBy(operation, position) ? shrinkTerms : warningTerms;
+      // What a close leaves to other orders is told of these. One of all leaves nothing.
+      const close = closeBy(operation, position);
+      const termsBeside = !close ? warningTerms : close.quantity ? shrinkTerms : () => [];
       words.terms.push(...termsBeside(operation, { position, openOrders, formats }), ...limitNotes(operation));
       if (isPaper && operation.order.cashQty !== undefined) {
         words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });

@@ -675,6 +675,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /the exchange may make one of them smaller for good, or cancel it: Sell 5 SOL/,
   ],
   [
+    'a plain order that ends all beside the same',
+    [placing('SELL', 5, {}, perpetual)],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 5, limit(112), { contract: perpetual, onlyReduces: true })],
+    },
+    /may make one of them smaller/,
+    'missing',
+  ],
+  [
     'the rest of a purchase that has filled a part and has exits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid] },
