@@ -685,6 +685,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'coins that an exchange keeps for another sale, which is cancelled too late',
+    [placing('SELL', 5, {}, coin), { action: 'cancelOrder', orderId: '1' }],
+    { held: [{ ...holding(5), contract: coin }], orders: [waitingOrder('1', 'SELL', 5, limit(112), { contract: coin })] },
+    /: Another order keeps the coins, or would go on without them. Cancel it first: Sell 5 SOL/,
+  ],
+  [
     'the rest of a purchase that has filled a part and has exits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid] },

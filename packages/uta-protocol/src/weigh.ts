@@ -206,7 +206,8 @@ export class Weighing {
     const ended = position && after.positions && !positionOf(after.positions, position.contract) ? position : undefined;
     const adding = ended ? ordersAdding(orders, { contract: ended.contract, action: endingSide(ended) }) : [];
     return {
-      ordersInTheWay: ordersInTheWay.filter((one) => one.refusesOtherSide || !this.#isSizedNext(one)),
+      // What keeps it from being filled has to go before it.
+      ordersInTheWay: ordersInTheWay.filter((one) => one.refusesOtherSide || keepsCoins(one) || !this.#isSizedNext(one)),
       ordersLeft: adding.filter((one) => !ordersInTheWay.includes(one)),
       fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
       exitsOpeningLater: position ? this.#exitsOpeningLater(operation, position).filter((one) => !this.#isSizedNext(one)) : [],
@@ -378,6 +379,10 @@ function isPriceReached(order: Extract<JsonOperation, { action: 'placeOrder' }>[
   if (limit) return isPurchase ? limit.gte(offer) : limit.lte(offer);
   return order.orderType === 'STP' && isStopReached(order, offer);
 }
+
+/** Whether an exchange keeps coins for a sale that waits, and sells them to nobody else meanwhile. */
+const keepsCoins = ({ contract, order, keepsNothing }: BrokerOrder): boolean =>
+  contract.secType === 'CRYPTO' && order.action === 'SELL' && !keepsNothing;
 
 /** What an operation closes, also where it is written as an order. */
 const closeOf = (operation: JsonOperation, position: HeldPosition | null | undefined) =>
