@@ -189,7 +189,7 @@ export function Ticket({ account, instrument: listed, side = 'BUY', close, close
       {order && (
         <OwnOrder
           account={account}
-          operation={now?.action === 'closePosition' && now.quantity ? now : order.operation}
+          operation={now?.action === 'closePosition' ? now : order.operation}
           // What he has written tells whether it is the same: half of a position is all of it once that was sold.
           asked={JSON.stringify([instrument.nerithId, order.entered])}
           close={(isSent) => {

@@ -122,7 +122,10 @@ test('a position gets its stop while a commit waits for its owner, who decides o
   expect(await wallet('place-order', { ...stop, clientOrderId: 'b'.repeat(32), endedPositionsText: '' })).toMatchObject(waits);
   expect(await wallet('place-order', buy)).toMatchObject(waits);
   expect(opened.utaManager.get('sim')?.git.status()).toMatchObject({ pendingMessage: 'An agent' });
-  expect(opened.utaManager.get('sim')?.git.getPendingOrderIds()).toHaveLength(1);
+  const waiting = opened.utaManager.get('sim')?.git.getPendingOrderIds();
+  expect(waiting).toHaveLength(1);
+  const sale = { ...buy, action: 'SELL', cancelFirst: waiting?.map(({ orderId }) => orderId), endedPositionsText: 'sim|AAPL SELL' };
+  expect(await wallet('place-order', sale)).toMatchObject([200, { submitted: [{ status: 'cancelled' }, { status: 'filled' }] }]);
 });
 
 test('a sale that waits is changed as its owner has read it, and not once a stop has sold what it was to end', async () => {

@@ -4,6 +4,7 @@ import { inQueue } from '@corvask/base/write-queue.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import type { Operation, PushResult } from '@corvask/uta-protocol/ledger.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
+import { withWayMade } from './making-way.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
 type Phase = 'stage' | 'commit' | 'push';
@@ -36,7 +37,7 @@ export function executeOneShotOrder(
 ): Promise<OneShotOutcome> {
   return sendOnce(account, clientOrderId, async (enterPhase) => {
     if (nerithId !== undefined) await account.market.learnInstrument(nerithId);
-    const makingWay = await readOrdersMakingWay?.();
+    const makingWay = (await readOrdersMakingWay?.()) ?? [];
     await assertAsRead?.();
     const { git } = account;
     const { staged, pendingHash } = git.status();
@@ -48,7 +49,7 @@ export function executeOneShotOrder(
     const wayOut = pendingHash === null ? undefined : prepareWayOut?.();
     if (wayOut) {
       enterPhase('push');
-      return account.sendAheadOfPending([wayOut], message, until);
+      return account.sendAheadOfPending(withWayMade([wayOut], makingWay), message, until);
     }
     const { hash } = git.withoutDrafts(() => {
       stage();
