@@ -111,12 +111,20 @@ test.for([
   { name: 'their stop' },
   { name: 'their stop, by an order', byOrder: true },
   { name: 'their stop, in the evening', isEvening: true },
+  { name: 'a stop that was placed before they were bought', isPlanned: true },
   { name: 'a stop for both', size: '20', told: missed },
   { name: 'the stop of the bid', isOfBid: true, told: missed },
 ])('who sells 10 shares with $name, and buys 10 later by a bid from before, reads: $told', async (one) => {
-  const { size = '10', byOrder, isEvening = false, isOfBid, told } = one;
+  const { size = '10', byOrder, isEvening = false, isPlanned = false, isOfBid, told } = one;
   await using opened = await openGateway({ cash: '100000' });
   const { account, gateway, clock, push } = opened;
+  const trade = async (price: number) => {
+    gateway.book.market.isOpen = true;
+    gateway.setPrice(265598, price);
+    await pause(10_000, clock);
+    await account.orderSync.sync();
+  };
+  gateway.book.market.isOpen = !isPlanned;
   const buy = { nerithId: 'ibkr|265598', action: 'BUY', totalQuantity: '10', tif: 'GTC' } as const;
   account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
   account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', ...(isOfBid && { stopLoss: { price: '80' } }) });
@@ -125,18 +133,14 @@ test.for([
     account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: size });
     await push();
   }
+  await trade(100);
   const stop = (await account.reader.getWaitingOrders()).find(({ order }) => order.orderType === 'STP');
   account.stageCancelOrder({ orderId: stop?.orderId });
   if (byOrder) account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'MKT' });
   else account.stageClosePosition({ nerithId: buy.nerithId });
   gateway.book.market.isOpen = !isEvening;
   await push();
-  gateway.book.market.isOpen = true;
-  for (const price of [100, 95]) {
-    gateway.setPrice(265598, price);
-    await pause(10_000, clock);
-    await account.orderSync.sync();
-  }
+  for (const price of [100, 95]) await trade(price);
   expect((await account.broker.getPositions()).map(({ quantity }) => quantity.toFixed())).toEqual(['10']);
   expect(account.git.status().refused).toEqual(told?.map((news) => expect.objectContaining(news)));
 });

@@ -378,7 +378,10 @@ export class LedgerOrders {
       if (hasExits([], one)) one.record.isExit = false;
       else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
       else if (!mayBeEither) one.record.isExit = entries.length > 0;
-      one.record.isForHeld = held.gte(unfilledQuantity(one.order));
+    }
+    for (const record of this.waitingOrders()) {
+      const { terms, isExit, isForHeld } = record;
+      if (terms && isExit && !isForHeld) record.isForHeld = this.#heldFor(terms, commit).gte(unfilledQuantity(terms.order));
     }
   }
 

@@ -66,7 +66,7 @@ export interface OrderRecord {
   changedFrom?: OrderRecord | undefined;
   /** Whether it is to end a position, or what an order that waits is to open; else it opens one itself. Missing while it may be either. */
   isExit?: boolean | undefined;
-  /** There was enough for it when it was placed: what others open later is not what it is to end. */
+  /** There has been enough for it since it was placed: what others open later is not what it is to end. */
   isForHeld?: boolean | undefined;
   /** The exchange lets it make its position smaller, and never open another. */
   onlyReduces?: true;
