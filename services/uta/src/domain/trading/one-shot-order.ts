@@ -46,10 +46,16 @@ export function executeOneShotOrder(
       enterPhase('push');
       return account.push(pendingHash, undefined, makingWay); // it could not be sent before
     }
+    const hasMoreGoneOut = sendingNotedFrom(git);
     const wayOut = pendingHash === null ? undefined : prepareWayOut?.();
     if (wayOut) {
-      enterPhase('push');
-      return account.sendAheadOfPending(withWayMade([wayOut], makingWay), message, until);
+      const operations = withWayMade([wayOut], makingWay);
+      const decide = async () => {
+        if (hasMoreGoneOut()) await assertAsRead?.(); // it may have ended the position
+        enterPhase('push');
+        return operations;
+      };
+      return account.sendAheadOfPending(operations, message, until, decide);
     }
     const { hash } = git.withoutDrafts(() => {
       stage();
@@ -71,13 +77,12 @@ export const closeAtOnce = (
 ): Promise<OneShotOutcome> =>
   sendOnce(account, params.clientOrderId, async (enterPhase) => {
     await assertAsRead?.();
-    const { git } = account;
-    const countBefore = git.commitCount;
+    const hasMoreGoneOut = sendingNotedFrom(account.git);
     const operations = await account.prepareClose(params);
     enterPhase('push');
     // How much a stop has left to guard depends on what has gone out meanwhile, such as from another window.
     const decide = async () => {
-      if (!params.reduceFirst?.length || (git.commitCount === countBefore && !git.status().sending)) return operations;
+      if (!params.reduceFirst?.length || !hasMoreGoneOut()) return operations;
       enterPhase('stage');
       const operationsNow = await account.prepareClose(params);
       enterPhase('push');
@@ -85,6 +90,12 @@ export const closeAtOnce = (
     };
     return account.sendAheadOfPending(operations, message, until, decide);
   });
+
+/** Tells later whether other orders have gone out since, or are on their way. */
+function sendingNotedFrom(git: UnifiedTradingAccount['git']): () => boolean {
+  const { commitCount } = git;
+  return () => git.commitCount !== commitCount || git.status().sending !== undefined;
+}
 
 /**
  * A second request for an order that is on its way waits for the first, and finds its outcome in the ledger. `enterPhase` notes the phase
