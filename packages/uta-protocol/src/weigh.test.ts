@@ -268,6 +268,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /if the price rises, it loses up to its stop loss, and more if/,
   ],
   [
+    'the same where he held some before',
+    [placing('SELL', 5, {}, perpetual), placing('BUY', 3, stop(110), perpetual)],
+    { held: [{ ...holding(2), contract: perpetual }] },
+    /if the price rises, it loses up to its stop loss, and more if/,
+  ],
+  [
     'the stop and the profit of a perpetual that go out with its purchase',
     [placing('BUY', 3, {}, perpetual), placing('SELL', 3, stop(90), perpetual), placing('SELL', 3, limit(110), perpetual)],
     {},

@@ -33,6 +33,7 @@ import {
   ordersMakingWay,
   oversizedExits,
   positionOf,
+  signedSize,
   unfilledQuantity,
   unfilledSumOfGroups,
   waitsForTrigger,
@@ -189,7 +190,7 @@ export class Weighing {
       filledMeanwhile,
       filledWithoutExits: order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order) : undefined,
       hasStop:
-        resultingOrder !== undefined && ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder)),
+        resultingOrder !== undefined && ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder, position)),
       quote,
       quantityStep,
       obligations,
@@ -314,13 +315,14 @@ export class Weighing {
     return filled.gt(0) && !others.some(isEnding) ? filled : undefined;
   }
 
-  /** Whether the same commit places a stop for all that an order opens. */
-  #isGuardedNext({ contract, order }: ResultingOrder): boolean {
+  /** Whether the same commit places a stop for all that a sale opens, which may end a position first. */
+  #isGuardedNext({ contract, order }: ResultingOrder, position: HeldPosition | null | undefined): boolean {
     const stops = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => {
       const isFor = one.action === 'placeOrder' && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
       return isFor && limitsLoss(one.order.orderType ?? '') ? one : [];
     });
-    return stops.length > 0 && unfilledSumOfGroups(stops).gte(unfilledQuantity(order));
+    const opened = unfilledQuantity(order).sub(Decimal.max(0, signedSize(position)));
+    return stops.length > 0 && unfilledSumOfGroups(stops).gte(opened);
   }
 
   /** Whether the same commit cancels an order next, or changes how much it is for. */
