@@ -11,6 +11,7 @@ import {
   isCancelledWith,
   isOption,
   isWorking,
+  limitsLoss,
   exitsInTheWay,
   crossingOrders,
   waitsForTrigger,
@@ -87,7 +88,7 @@ export const ordersSentence = (orders: readonly WordedOrder[], formats: NumberFo
     .join('; ');
 
 const stopsFirst = (one: WordedOrder, other: WordedOrder): number =>
-  Number(waitsForTrigger(other.order.orderType)) - Number(waitsForTrigger(one.order.orderType));
+  Number(limitsLoss(other.order.orderType ?? '')) - Number(limitsLoss(one.order.orderType ?? ''));
 
 /** Open orders in a refusal: each in words, and at the end the ids by which agents cancel them. The owner's page leaves those out. */
 export const ordersToCancelText = (orders: readonly OpenOrder[]): string =>
@@ -100,8 +101,9 @@ function holdingOrdersSentence([first, ...others]: readonly WordedOrder[], forma
   const quantity = others.reduce((sum, { order }) => sum.add(unfilledQuantity(order)), new Decimal(0));
   const unit = { STK: 'share', CRYPTO: 'coin', OPT: 'contract', FOP: 'contract', FUT: 'contract' }[secType];
   const units = unit === undefined ? inOneLine(symbol) : quantity.eq(1) ? unit : `${unit}s`;
-  // A semicolon parts this from the next holding.
-  return `${orderSentence(first, formats)}, and ${others.length} more for ${formats.number(quantity.toFixed())} ${units}`;
+  // Exits from an exchange's own app may name no quantity: they are for all of the position.
+  const size = others.some(({ order }) => !order.totalQuantity) ? '' : ` for ${formats.number(quantity.toFixed())} ${units}`;
+  return `${orderSentence(first, formats)}, and ${others.length} more${size}`; // a semicolon parts this from the next holding
 }
 
 export function sentenceOf({ deed, price, instrument, terms, order }: OperationWords): string {

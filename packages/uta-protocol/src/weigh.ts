@@ -190,7 +190,8 @@ export class Weighing {
       filledMeanwhile,
       filledWithoutExits: order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order) : undefined,
       hasStop:
-        resultingOrder !== undefined && ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder, position)),
+        resultingOrder !== undefined &&
+        ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder, position)),
       quote,
       quantityStep,
       obligations,
