@@ -51,6 +51,12 @@ const uncoveredCall = [
   'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. Buy back the option to end that',
 ];
 
+/** Nobody but the owner knows which of them he wants. */
+const oneOfBothCalls = [
+  `${uncoveredCall[0]} and AAPL call 100 2030-01-18`,
+  uncoveredCall[1]!.replace('Buy back the option to end that', 'Buy back what you don’t want of that'),
+];
+
 const uncoveredSale = [
   'An option that waits to be written can cost more than planned: AAPL call 110 2030-01-18',
   'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold then: if the price rises, you lose, without any limit. Cancel the order for it, unless you want that',
@@ -99,7 +105,7 @@ test.for<Case>([
       await passMinutes(opened);
       hold(opened, AAPL, 100);
     },
-    told: [uncoveredCall],
+    told: [oneOfBothCalls],
   },
   {
     name: 'a bought put has gone',
@@ -354,7 +360,7 @@ const roll = {
     [AAPL, 100],
     [call, -1],
   ],
-  told: [uncoveredCall],
+  told: [oneOfBothCalls],
 };
 test.for([
   { name: 'shares', ...shares, endedBy: 'the broker' },

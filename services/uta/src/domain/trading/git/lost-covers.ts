@@ -207,6 +207,9 @@ function uncoveredOptions(
   if (now.quantity.lte(knownGap)) {
     return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation: planned, waitsFor: 'sale' } : undefined;
   }
-  const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() ? [] : contract));
-  return { right, contracts: contracts.toReversed(), obligation: now, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
+  const waitsFor = isPlannedSo ? 'nothing' : 'purchase';
+  // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
+  const isAnyOfThem = right === 'C' && waitsFor === 'nothing';
+  const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() && !isAnyOfThem ? [] : contract));
+  return { right, contracts: contracts.toReversed(), obligation: now, waitsFor };
 }
