@@ -135,7 +135,8 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
         {makingWay.offer}
         <Problem error={error} />
         {trouble !== undefined && <p class="quiet">{trouble}</p>}
-        {first && <FirstToDecide {...first} />}
+        {/* Until the positions are read, a stop for one of them looks like a new order. */}
+        {first && !weighed.isLoading && <FirstToDecide {...first} />}
         <footer>
           <Button class="right" onClick={() => close(false)}>
             Not now
