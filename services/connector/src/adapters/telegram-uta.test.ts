@@ -71,7 +71,7 @@ test('a page that was left open decides about nothing, and shows what waits now'
 
 test.for([
   ['still waits', 'a', /^Push to A\?[^]*of 5 held/, ['Push', 'Cancel']],
-  ['has been decided about elsewhere', 'b', /^UTA · 1 waiting/, ['1 · B']],
+  ['has been decided about elsewhere', 'b', /^UTA · 1 waiting[^]*Last: Your “Approve” has sent nothing/, ['1 · B']],
 ] as const)('"Approve" on a page that he has read for long asks about the present state: the commit %s', async ([, id, text, buttons]) => {
   const generatedAt = new Date(Date.now() - 60_000).toISOString();
   await using bot = await reviewed({ ...review(account('a')), generatedAt });

@@ -76,6 +76,8 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
 export const loadingReview = (review?: ConnectorUtaReview, approvedHash?: string): TelegramUtaQuestion =>
   loading('Asking Brivora for the current UTA review…', { action: 'review' }, review, approvedHash);
 
+const notAskedText = 'Your “Approve” has sent nothing: what waits has changed since you saw it, or cannot be read now.';
+
 /** The page that an answer leads to. */
 export function answeredPage(
   asked: TelegramUtaSession | undefined,
@@ -84,8 +86,10 @@ export function answeredPage(
   const approvedHash = asked?.view.kind === 'loading' ? asked.view.approvedHash : undefined;
   const index = review.accounts.findIndex(({ pendingHash }) => approvedHash && pendingHash === approvedHash);
   const account = review.accounts[index];
-  if (account === undefined || review.readonly || !isRemoteActionable(account, 'push'))
-    return { session: { view: { kind: 'list' }, review, result }, form: formatTelegramUtaListPage(review, result) };
+  if (account === undefined || review.readonly || !isRemoteActionable(account, 'push')) {
+    const last = approvedHash ? ({ kind: 'error', message: notAskedText } as const) : result;
+    return { session: { view: { kind: 'list' }, review, result: last }, form: formatTelegramUtaListPage(review, last) };
+  }
   return { session: { view: { kind: 'confirm-push', account: index }, review }, form: formatTelegramUtaConfirmPage(account, 'push') };
 }
 
