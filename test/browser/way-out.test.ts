@@ -93,8 +93,8 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   // The order arrives, and no answer comes. He closes the page, and writes the same in one that was
   // open all along: he reads what became of it, and nothing is sent.
   await page.route('**/wallet/place-order', async (route) => {
+    await page.context().setOffline(true); // else the page may read of the order first
     await route.fetch();
-    await page.context().setOffline(true);
     await route.abort();
   });
   const lost = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/wallet/place-order'));
