@@ -119,7 +119,9 @@ test.for<GatewayCase>([
   await passMinutes(opened);
   expect(account.git.commitCount).toBe(commitCount);
   expect((await account.reader.getPositions()).map(({ avgCost }) => avgCost)).toEqual(after ? [String(after[1])] : []);
-  clock.set(clock.now() + day);
+  clock.set(1.9 * day);
+  expect(toldBy(account)).toEqual([[told, 'positionChanged']]); // it was yesterday
+  clock.set(day);
   expect(toldBy(account)).toBeUndefined();
 });
 

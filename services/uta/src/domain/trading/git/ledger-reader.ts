@@ -261,7 +261,7 @@ export class LedgerReader {
 
   /** What has changed without an order, unless the broker has told of its order since. */
   #positionChanges(formats = neutralFormats): RefusedCommit[] {
-    const since = new Date(this.clock.now() - dayMs).toISOString();
+    const since = new Date(this.clock.now() - 2 * dayMs).toISOString(); // for as long as the owner may call it yesterday
     return newestFirst(this.history.changesElsewhere, maxChanges)
       .filter((commit) => commit.timestamp >= since && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
       .map(({ hash, message, timestamp }) => ({
