@@ -147,6 +147,26 @@ test('what the gateway has left out for two minutes is told as there again two m
   expect(await list(held)).toEqual([expect.stringMatching(/ has come → Probably there all the time/), expect.anything()]);
 });
 
+test('what a stop from the broker’s app has sold minutes later is told as that, with no page open and no order from here waiting', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push, clock } = opened;
+  const follow = async () => {
+    for (let pass = 0; pass < 18; pass += 1) {
+      await clock.advance(10_000);
+      await account.orderSync.sync();
+    }
+  };
+  await account.market.learnInstrument(`ibkr|${call}`);
+  account.stagePlaceOrder({ nerithId: `ibkr|${call}`, action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  gateway.book.place({ ...gateway.orders[0]!, number: 0, clientId: 0, ref: '', action: 'SELL', type: 'STP', aux: '2', tif: 'GTC' });
+  await follow();
+  gateway.setPrice(call, 1);
+  await follow();
+  expect(toldBy(account)).toBeUndefined();
+  expect(account.git.tradeHistory()[0]).toMatchObject({ side: 'SELL', price: '1', isByStop: true });
+});
+
 test('an assignment is told whole where its shares are sold at once', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway, push } = opened;

@@ -160,7 +160,10 @@ export class AccountReader {
     const isUndecided = this.wallet.isUndecided || this.#changes.isUndecided;
     const isWatched = isForStops || this.#changes.holdsDerivatives;
     const pauseMs = isWatched ? watchEveryMs : isUndecided ? lookAgainAfterMs : lookAfterMs;
-    if (this.#options.clock.elapsed() - this.#positionsToldAt >= pauseMs) await this.getPositions(undefined, { isFresh: true });
+    if (this.#options.clock.elapsed() - this.#positionsToldAt < pauseMs) return;
+    await this.getPositions(undefined, { isFresh: true });
+    // A stop that its owner has set in the broker's app is known by its order before it ends the position: afterwards nobody could tell it from a liquidation.
+    if (this.#changes.holdsDerivatives) await this.listOpenOrders();
   }
 
   /** Whoever asks for an order by its id learns of one that has ended also where the broker tells nothing more of it. */
