@@ -225,6 +225,8 @@ test('a stop for whatever is held then names no quantity, and is known whole', (
     order: expect.stringMatching(/^Sell all AAPL /),
     isIncomplete: false,
   });
+  const ofShort = { ...ofApp, order: { ...order, action: 'BUY' as const } };
+  expect(operationWords({ action: 'cancelOrder', orderId: '7' }, { order: ofShort }).order).toMatch(/^Buy back all AAPL /);
   const takeProfit = placing({ ...order, orderType: 'MIT', auxPrice: '120' });
   expect(ordersSentence([takeProfit, ofApp], neutralFormats)).toMatch(/^Sell all AAPL .* once the price falls to 80.*, and 1 more$/);
 });

@@ -412,7 +412,8 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
   );
 
   const isForWhole = totalQuantity === undefined && one.endsWithPosition === true; // such as a stop from an exchange's own app
-  const size = isForWhole ? 'all ' : totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
+  const amount = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
+  const size = isForWhole ? `${isPurchase ? 'back ' : ''}all ` : amount;
   return {
     deed: `${verb} ${size}${name}${cashQty === undefined ? '' : ` for ${formats.price(String(cashQty))} ${inOneLine(contract.currency ?? '')}`.trimEnd()}`,
     price: priceWords(one, { money, bound, formats }),
