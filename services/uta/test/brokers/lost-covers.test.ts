@@ -350,7 +350,10 @@ const buyAndWrite = (opened: Opened, { bought, written, saleLimit }: BuyAndWrite
     [written, 'SELL', saleLimit],
   ]);
 
-const waitingForPurchase = [uncoveredCall[0], expect.stringMatching(/limit\. The purchase that ends this still waits/)];
+const waitingForPurchase = [
+  expect.stringContaining(uncoveredCall[0]!),
+  expect.stringMatching(/limit\. The purchase that ends this still waits/),
+];
 const shares = { bought: AAPL, totalQuantity: '100', written: call, held: [], told: [uncoveredCall] };
 const roll = {
   bought: call,

@@ -207,9 +207,7 @@ function uncoveredOptions(
   if (now.quantity.lte(knownGap)) {
     return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation: planned, waitsFor: 'sale' } : undefined;
   }
-  const waitsFor = isPlannedSo ? 'nothing' : 'purchase';
   // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
-  const isAnyOfThem = right === 'C' && waitsFor === 'nothing';
-  const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() && !isAnyOfThem ? [] : contract));
-  return { right, contracts: contracts.toReversed(), obligation: now, waitsFor };
+  const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() && right === 'P' ? [] : contract));
+  return { right, contracts: contracts.toReversed(), obligation: now, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
 }
