@@ -35,7 +35,8 @@ import type { PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
 
-const dayMs = 24 * 60 * 60_000;
+/** The status tells what has happened for as long as the owner may call it yesterday. */
+const newsMs = 2 * 24 * 60 * 60_000;
 /** The status names so many commits with refusals, and as many with news of earlier orders; the order history has them all. */
 const maxRefusedCommits = 5;
 /** The same for what has changed without an order. Who trades at the broker's own page has many of these. */
@@ -190,13 +191,12 @@ export class LedgerReader {
   }
 
   /**
-   * What the broker did not take within a day, or since the last commit that was to go out, newest first. A stop that does nothing is told for as long
+   * What the broker did not take within two days, or since the last commit that was to go out, newest first. A stop that does nothing is told for as long
    * as it waits in vain.
    */
   #refusals(formats?: NumberFormats) {
     const { commitsWithRefusals, lastApproved } = this.history;
-    const dayAgo = new Date(this.clock.now() - dayMs).toISOString();
-    const since = lastApproved && lastApproved.timestamp < dayAgo ? lastApproved.timestamp : dayAgo;
+    const since = lastApproved && lastApproved.timestamp < this.#newsStart ? lastApproved.timestamp : this.#newsStart;
     const forestalled = [...this.idleOrders].flatMap(([id, problem]) => (isForestalled(problem) && this.orders.find(id)?.timestamp) || []);
     const [oldest = since] = [since, ...forestalled].toSorted();
     const refused: RefusedCommit[] = [];
@@ -261,9 +261,8 @@ export class LedgerReader {
 
   /** What has changed without an order, unless the broker has told of its order since. */
   #positionChanges(formats = neutralFormats): RefusedCommit[] {
-    const since = new Date(this.clock.now() - 2 * dayMs).toISOString(); // for as long as the owner may call it yesterday
     return newestFirst(this.history.changesElsewhere, maxChanges)
-      .filter((commit) => commit.timestamp >= since && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
+      .filter((commit) => commit.timestamp >= this.#newsStart && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
       .map(({ hash, message, timestamp }) => ({
         hash,
         message,
@@ -296,6 +295,10 @@ export class LedgerReader {
           ]
         : [];
     });
+  }
+
+  get #newsStart(): string {
+    return new Date(this.clock.now() - newsMs).toISOString();
   }
 
   /** An order that ended since then may have a fill that the ledger doesn't count yet, though the holding shows it. */

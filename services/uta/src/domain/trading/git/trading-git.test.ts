@@ -484,7 +484,7 @@ test('a reject records the reason and sends nothing', async () => {
   });
 });
 
-test('the status tells the refusals of a day, also of an order taken before, and those of the last commit for as long as it is the last', async () => {
+test('the status tells the refusals of two days, also of an order taken before, and those of the last commit for as long as it is the last', async () => {
   const clock = manualClock();
   const answers = [
     { success: true, orderId: 'late', orderState: { status: 'Submitted' } },
@@ -494,7 +494,7 @@ test('the status tells the refusals of a day, also of an order taken before, and
   const refusedOperations = () => git.status().refused?.map(({ operations }) => operations.join());
   await pushAll(git, placeOperation('BUY', 1));
   expect(refusedOperations()).toBeUndefined();
-  await clock.advance(30 * 60 * 60_000);
+  await clock.advance(50 * 60 * 60_000);
   await git.sync([orderUpdate('late', 'AAPL', 'rejected')], state);
   expect(refusedOperations()).toEqual([expect.stringMatching(/^Buy 1 AAPL .* → refused$/)]);
   for (const quantity of [2, 3, 4, 5, 6, 7]) {
@@ -503,7 +503,7 @@ test('the status tells the refusals of a day, also of an order taken before, and
   }
   expect(refusedOperations()?.map((line) => line.slice(4, 5))).toEqual(['7', '6', '5', '4', '3', '1']); // news of earlier orders have a place of their own
   expect(git.status().refusedBefore).toBe(true);
-  await clock.advance(30 * 60 * 60_000);
+  await clock.advance(50 * 60 * 60_000);
   expect(refusedOperations()).toEqual([expect.stringMatching(/^Buy 7 AAPL .* → refused: no$/)]);
   await pushAll(git, placeOperation('BUY', 8));
   expect(refusedOperations()).toBeUndefined();
