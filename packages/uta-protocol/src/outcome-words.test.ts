@@ -151,6 +151,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
   ],
   ['a cancellation', cancellation, accepted('cancelled'), { orders: [atBroker('1', '90')] }, 'Cancelled', `${wordsOfLimit}.`],
   [
+    'one of a purchase that has filled a part, whose stop would have come with the rest',
+    cancellation,
+    accepted('cancelled'),
+    { orders: [{ ...atBroker('1', '90', '4'), stopAwaitsRest: true }] },
+    'Cancelled',
+    `${wordsOfLimit}, filled 4 so far.`,
+  ],
+  [
     'one that was refused, while only the ledger tells of its order',
     cancellation,
     refused('order not found'),

@@ -135,6 +135,13 @@ type Fate = Outcome & OrderEnding & Pick<JsonForm<OperationResult>, 'orderId' | 
 
 const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 'Closed', Cancel: 'Cancelled', Change: 'Changed' };
 
+/** An order may have been read before it was changed or cancelled. */
+function orderAfter(operation: JsonOperation, order: NamedOrder): NamedOrder {
+  if (operation.action === 'modifyOrder') return changedOpenOrder(order, operation.changes);
+  const { stopAwaitsRest: _, ...ended } = order; // the rest won't be filled
+  return ended;
+}
+
 function fateReport(
   operation: JsonOperation,
   fate: Fate,
@@ -154,8 +161,7 @@ function fateReport(
   }
   if (!isTrade && success) {
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
-    const changes = operation.action === 'modifyOrder' ? operation.changes : {}; // the order may have been read before it was changed
-    const text = newest ? orderSentence(changedOpenOrder(newest, changes), formats) : capitalize(words.order ?? sentenceOf(words));
+    const text = newest ? orderSentence(orderAfter(operation, newest), formats) : capitalize(words.order ?? sentenceOf(words));
     const isFilled = operation.action === 'modifyOrder' && newest && endOf(newest) === 'filled';
     return {
       kind: 'done',
