@@ -345,15 +345,28 @@ interface Turn<O> {
   place: number;
 }
 
-/** In the order in which a price comes to them that goes up (1) or down (-1). What is at the market goes first, and a stop that trails the price may. */
+/** Highest for the order to which a price comes first that goes up (1) or down (-1): what is at the market, and a stop that trails the price may be that. */
+function placeOnWay({ order }: AnyOpenOrder, way: 1 | -1): number {
+  const price = decimalIfSet(/^(?:STP|MIT|LIT)/.test(order.orderType ?? '') ? order.auxPrice : order.lmtPrice);
+  return price ? -way * price.toNumber() : Infinity;
+}
+
+/** Whether one exit may have ended the position when the price comes to another one. */
+function mayComeFirst(one: AnyOpenOrder, other: AnyOpenOrder, { action }: PositionEnd): boolean {
+  if (isStop(one) !== isStop(other) || isExitPair(one)) return true;
+  const way = isStop(other) === (action === 'SELL') ? -1 : 1;
+  return placeOnWay(one, way) >= placeOnWay(other, way);
+}
+
+/** In the order in which a price comes to them that goes up (1) or down (-1). */
 function inTurn<O extends AnyOpenOrder>(orders: readonly O[], way: 1 | -1): Turn<O>[] {
-  const placeOf = ({ order }: O) => {
-    const price = decimalIfSet(/^(?:STP|MIT|LIT)/.test(order.orderType ?? '') ? order.auxPrice : order.lmtPrice);
-    return price ? -way * price.toNumber() : Infinity;
-  };
   const rankOf = ([first]: O[]) => `${first && cannotOpenPosition(first) ? 0 : 1} ${first?.orderId}`; // the same however they are listed
   return exitGroups(orders)
-    .map((group) => ({ group, size: largestOf(group.map(({ order }) => unfilledQuantity(order))), place: Math.max(...group.map(placeOf)) }))
+    .map((group) => ({
+      group,
+      size: largestOf(group.map(({ order }) => unfilledQuantity(order))),
+      place: Math.max(...group.map((one) => placeOnWay(one, way))),
+    }))
     .toSorted((one, other) => other.place - one.place || (rankOf(one.group) < rankOf(other.group) ? -1 : 1));
 }
 
@@ -564,10 +577,13 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
  */
 export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: ClosedPosition): O[] {
   const end = endOf(close, position);
-  const reducing = ordersReducing(orders, end);
+  const onlyReducing = ordersReducing(orders, end);
+  const others = orders.filter((one) => !onlyReducing.includes(one));
+  const mayOpen = others.filter((one) => wouldEnd(one, end) && mayOpenAfterOthers(one));
+  const reducing = onlyReducing.filter((one) => mayOpen.some((other) => mayComeFirst(one, other, end)));
   if (reducing.length === 0 || end.rest.isZero()) return [];
-  const others = orders.filter((one) => !reducing.includes(one));
-  const rest = Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
+  const endsAll = reducing.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as a stop from an exchange's own app
+  const rest = endsAll ? zero : Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
   const opening = ordersOutliving(others, { ...end, rest }).filter(mayOpenAfterOthers);
   return opening.every(waitsForPrice) ? opening : [];
 }

@@ -106,6 +106,10 @@ const perpetual = instrument('SOL', { secType: 'CRYPTO_PERP', currency: 'USDT' }
 const perpetualStop = waitingOrder('stop', 'SELL', 5, stop(90), { contract: perpetual });
 const perpetualBid = waitingOrder('bid', 'BUY', 5, limit(95), { contract: perpetual });
 const partFilledBid = waitingOrder('bid', 'BUY', 10, { ...limit(99), filledQuantity: '4' }, { tpsl: { stopLoss: { price: '80' } } });
+const { totalQuantity: _, ...stopForWhole } = order('SELL', 0, stop(90));
+const forWhole = { order: stopForWhole, endsWithPosition: true };
+const addingWithStop = (price: number) => placing('BUY', 2, {}, perpetual, { tpsl: { stopLoss: { price: String(price) } } });
+const moving = (orderId: string, price: number) => ({ action: 'modifyOrder', orderId, changes: { auxPrice: String(price) } });
 const coinStop = waitingOrder('stop', 'SELL', 2, stop(80), { contract: coin, keepsNothing: true });
 const coinInEuros = instrument('SOL', { secType: 'CRYPTO', currency: 'EUR' });
 const inEuros = { rates: [['EUR', 1.25]] as [string, number][], worth: { totalCashValue: '0' } };
@@ -307,6 +311,24 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { exitsMayOpen: true },
     /at 110 .*: Once your position has ended, another order would open a new one: Sell 2 .* falls to 80 /,
   ],
+  ...(
+    [
+      ['a lower stop beside one for all that is held', forWhole, [addingWithStop(85)], true],
+      ['a higher stop beside one for all that is held', forWhole, [addingWithStop(95)], false],
+      ['a higher stop, behind which that for all moves', forWhole, [addingWithStop(95), moving('1', 96)], true],
+      ['a lower stop beside one for what was held before', { order: order('SELL', 5, stop(90)) }, [addingWithStop(85)], false],
+    ] as const
+  ).map(([about, terms, operations, isTold]): [string, object[], Account, RegExp, 'missing'?] => [
+    `more of a perpetual with ${about}`,
+    [...operations],
+    {
+      exitsMayOpen: true,
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [waitingOrder('1', 'SELL', 5, {}, { contract: perpetual, onlyReduces: true, ...terms })],
+    },
+    /Once your position has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
+    ...(isTold ? ([] as const) : (['missing'] as const)),
+  ]),
   [
     'two targets that together end a perpetual beside a stop that could open a position',
     [placing('SELL', 2, limit(110), perpetual), placing('SELL', 3, limit(120), perpetual)],

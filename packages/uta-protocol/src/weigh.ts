@@ -203,7 +203,8 @@ export class Weighing {
   }
 
   /** The orders of which the owner is warned beside an operation. `after` is the account once that has gone out. */
-  #ordersConcerned({ operation, position, ordersInTheWay }: Omit<WeighedOperation, 'warnings'>, after: Situation) {
+  #ordersConcerned(weighed: Omit<WeighedOperation, 'warnings'>, after: Situation) {
+    const { operation, position, ordersInTheWay } = weighed;
     const { orders = [] } = this.#situation;
     const ended = position && after.positions && !positionOf(after.positions, position.contract) ? position : undefined;
     const adding = ended ? ordersAdding(orders, { contract: ended.contract, action: endingSide(ended) }) : [];
@@ -212,23 +213,25 @@ export class Weighing {
       ordersInTheWay: ordersInTheWay.filter((one) => one.refusesOtherSide || keepsCoins(one) || !this.#isSizedNext(one)),
       ordersLeft: adding.filter((one) => !ordersInTheWay.includes(one)),
       fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
-      exitsOpeningLater: position ? this.#exitsOpeningLater(operation, position).filter((one) => !this.#isSizedNext(one)) : [],
+      exitsOpeningLater: position ? this.#exitsOpeningLater(weighed, position).filter((one) => !this.#isSizedNext(one)) : [],
     };
   }
 
   /**
-   * The exits that came with an entry, and that open a position once the one that is placed now has ended theirs. Those that the same commit places only
-   * reduce it.
+   * The exits that came with an entry, or come with this one, and open a position once others have ended theirs. Those that the same commit places alone
+   * only reduce it.
    */
-  #exitsOpeningLater(operation: JsonOperation, position: HeldPosition): BrokerOrder[] {
-    const isExit = operation.action === 'placeOrder' && !isAtMarket(operation.order) && operation.order.action === endingSide(position);
-    if (!isExit || operation.contract.secType !== 'CRYPTO_PERP') return [];
-    const exit = { ...operation, orderId: '', onlyReduces: true } as const;
+  #exitsOpeningLater({ operation, resultingOrder }: Pick<WeighedOperation, 'operation' | 'resultingOrder'>, position: HeldPosition) {
+    const { contract, order, tpsl } = resultingOrder ?? {};
+    if (contract?.secType !== 'CRYPTO_PERP' || !order) return [];
+    const isExit = order.action === endingSide(position);
+    const isEntry = !isExit && tpsl !== undefined && operation.action === 'placeOrder';
+    if (!isEntry && (!isExit || isAtMarket(order))) return [];
+    const { positions = [], orders = [] } = situationAfter(this.#situation, operation, isEntry);
     const comesWithEntry = ({ opensPosition }: BrokerOrder) => opensPosition === false && this.#readings.exitsMayOpen === true;
-    const others = (this.#situation.orders ?? []).map((one) =>
-      one.orderId || comesWithEntry(one) ? one : { ...one, onlyReduces: true as const },
-    );
-    return exitsOpeningAfterOthers([...others, exit], { contract: position.contract, quantity: '0' }, position);
+    const marked = orders.map((one) => (one.orderId || comesWithEntry(one) ? one : { ...one, onlyReduces: true as const }));
+    const opening = exitsOpeningAfterOthers(marked, { contract, quantity: '0' }, positionOf(positions, contract) ?? position);
+    return opening.filter(({ orderId }) => !('orderId' in operation && orderId === operation.orderId));
   }
 
   result(): Weighed {
