@@ -64,7 +64,7 @@ export interface NewObligation {
   /** One of the written options. */
   contract: HeldPosition['contract'];
   /** Those that lose their cover, where something else is sold: without them it would be enough. They may still wait to be written. */
-  uncovered: Pick<Holding, 'contract' | 'size'>[];
+  uncovered: Pick<Holding, 'contract' | 'size' | 'sizeAfter'>[];
   /**
    * "onSale": what covers it waits to be sold, such as by a stop. "yetToBuy": with a purchase of the same commit it comes to no more than before, as
    * when an option is rolled.

@@ -175,10 +175,11 @@ function obligationWarning(
       .map((option) => instrumentWords(option.contract, formats).name)
       .join(' and '),
   );
+  const isMoreWaiting = uncovered.some((option) => kindOf(option) === 'written' && option.sizeAfter('short').lt(option.size));
   return [
     `${capitalize(`${condition}${obligationWords(obligation, formats, ' then')}`)}.`,
     expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
-    written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}.`,
+    written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}${isMoreWaiting ? ', and cancel the order for more' : ''}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),
   ]
     .filter(Boolean)

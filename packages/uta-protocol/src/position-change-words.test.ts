@@ -17,6 +17,13 @@ type Row = [contract: Partial<Contract>, before: number, after: number, costBefo
 test.for<[Row[], string]>([
   [
     [
+      [call, -1, 0],
+      [{ ...call, strike: 120 }, 1, 0],
+    ],
+    'Your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired, or exercised against each other: the last day is over',
+  ],
+  [
+    [
       [put, -1, 0],
       [call, -1, 0],
       [share, 0, 100, 0, 90],

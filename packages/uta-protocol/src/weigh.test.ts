@@ -890,6 +890,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then.* Buy back AAPL call 90 2030-02-15 first\.$/,
   ],
   [
+    'a sale of the shares behind calls of which one is written, and the others wait',
+    [closing()],
+    {
+      held: [holding(300), heldOption(1, call, 'short')],
+      orders: [waitingOrder('1', 'SELL', 3, { ...limit(5), filledQuantity: '1' }, { contract: call, opensPosition: true })],
+    },
+    /^You may have to deliver 300 AAPL .* Buy back AAPL call 90 2030-02-15 first, and cancel the order for more\.$/,
+  ],
+  [
     'a sale of the shares behind a call whose last day is over',
     [closing()],
     {
