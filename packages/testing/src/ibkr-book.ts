@@ -324,6 +324,15 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
     ) {
       throw new GatewayError(201, 'Order rejected - reason:The available funds are insufficient');
     }
+    // Only remembered.
+    if (
+      traded.secType === 'OPT' &&
+      !request.parent &&
+      orders.some((one) => isOpen(one) && one.conId === conId && isBuy(one) !== isBuy(request))
+    ) {
+      const reason = 'Cannot have open orders on both sides of the same US Option contract in the same account';
+      throw new GatewayError(201, `Order rejected - reason:${reason}`);
+    }
     const permId = 1_801_234_000 + orders.length;
     const told = { status: 'PreSubmitted', filled: zero, averagePrice: zero, filledAt: '20240501 10:00:00 US/Eastern' } as const;
     const order: GatewayBookOrder = { ...request, permId, ...told };

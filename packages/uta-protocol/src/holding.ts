@@ -484,6 +484,7 @@ export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O
   const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
+    if (other.refusesOtherSide && isOption(contract)) return true; // at any price
     if (!isInMarket({ contract, order }) || !isInMarket(other)) {
       return other.refusesOtherSide === true && [order, other.order].some(isAtMarket) && tpsl === undefined;
     }

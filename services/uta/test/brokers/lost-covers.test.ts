@@ -344,11 +344,14 @@ interface BuyAndWrite {
 }
 
 /** A purchase at a limit that waits, and a sale, both for the day and in one commit. */
-const buyAndWrite = (opened: Opened, { bought, written, saleLimit }: BuyAndWrite) =>
-  trade(opened, [
+/** Beside an order for an option, the broker takes none the other way: what is to be bought back is written first. */
+const buyAndWrite = (opened: Opened, { bought, written, saleLimit }: BuyAndWrite) => {
+  const orders: DayOrder[] = [
     [bought, 'BUY', '0.05'],
     [written, 'SELL', saleLimit],
-  ]);
+  ];
+  return trade(opened, bought === written ? orders.toReversed() : orders);
+};
 
 const waitingForPurchase = [
   expect.stringContaining(uncoveredCall[0]!),
@@ -455,6 +458,21 @@ test('an order that fills part by part is never told to be for too much, also wh
     await account.orderSync.sync({ maxListAgeMs: 5_000 });
     expect(account.git.status().refused).toBeUndefined();
   }
+});
+
+test('who writes more of an option while its buy-back waits reads before that the broker refuses it', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway } = opened;
+  hold(opened, AAPL, 200);
+  hold(opened, call, -1);
+  await trade(opened, [[call, 'BUY', '0.05']]);
+  account.stagePlaceOrder({ nerithId: `ibkr|${call}`, action: 'SELL', orderType: 'LMT', lmtPrice: '9', totalQuantity: '1', tif: 'DAY' });
+  const operations = account.git.status().staged.map((one) => jsonFormOf(one));
+  const readings = await account.operationReader.read(operations, { once: true });
+  const [more] = weigh(operations, { ...readings, limits: [], isPaper: false, now: 0 }).operations;
+  expect(more?.words.terms).toContainEqual({ name: 'while', text: expect.stringContaining('so the broker will refuse it: Buy 1 AAPL') });
+  await account.push(account.commit('more').hash);
+  expect(gateway.orders).toHaveLength(1);
 });
 
 const bothPuts = [
