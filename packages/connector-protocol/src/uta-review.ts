@@ -16,6 +16,8 @@ export const maxUtaOperationsInChat = (operations: readonly { action: string }[]
     : MAX_CONNECTOR_UTA_OPERATIONS;
 const MAX_CONNECTOR_UTA_REMARKS = 100; // their length is limited as a whole
 
+const remarks = z.array(text(400)).max(MAX_CONNECTOR_UTA_REMARKS);
+
 export const connectorUtaActionSchema = z.enum(['review', 'push', 'reject']);
 
 /** A decision names the account and the very commit that the owner saw. */
@@ -26,8 +28,9 @@ export const connectorUtaRequestSchema = z
     action: connectorUtaActionSchema,
     utaId: text(64).optional(),
     pendingHash: text(16).optional(),
-    /** For a push, as the review has told it. */
+    /** For a push, as the review has told them. */
     endedPositionsText: z.string().optional(),
+    remarks: remarks.optional(),
   })
   .superRefine((request, issues) => {
     if (request.action === 'review') return;
@@ -71,7 +74,7 @@ export const connectorUtaAccountReviewSchema = z.object({
   /** Orders here move real money; missing where that isn't known. */
   isReal: z.boolean().optional(),
   /** What the commit comes to, and what to mind before it is approved: a line each. */
-  remarks: z.array(text(400)).max(MAX_CONNECTOR_UTA_REMARKS).optional(),
+  remarks: remarks.optional(),
   /** What has become of orders within a day, and which wait at the broker: a line each, what matters most first. */
   note: text(2800).optional(),
 });

@@ -59,6 +59,40 @@ test('a chat that was told that nobody knows what came of an order is told once 
   expect(answers.slice(1)).toMatchObject([{ result: { message: expect.stringMatching(/\nBought 5 AAPL at 100/) } }]);
 });
 
+function requestsTo(agent: Awaited<ReturnType<typeof tradingAgent>>) {
+  const answers: { review?: ConnectorUtaReview }[] = [];
+  const tell = async (one: object) => void answers.push(one);
+  const request = createUtaRequests({
+    accounts: agent.client,
+    tradingModePolicy: async () => ({ mode: 'pro' }),
+    client: { presentUta: tell, failUta: tell },
+    clock: systemClock,
+    warn: () => undefined,
+  });
+  const ids = { requestId: 'r', connectorId: 'telegram', createdAt: new Date().toISOString() };
+  /** Reads what waits, and gives the push of that. */
+  const ask = async () => {
+    await request({ ...ids, action: 'review' });
+    const { pendingHash, endedPositionsText, remarks = [] } = answers.at(-1)!.review!.accounts[0]!;
+    const fields = { ...ids, action: 'push', utaId: 'paper', pendingHash: pendingHash!, endedPositionsText } as const;
+    return (readThen = (remark: string) => remark) => request({ ...fields, remarks: remarks.map(readThen) });
+  };
+  return { answers, ask };
+}
+
+test('a push sends nothing while there is more to mind than he has read, unless only the numbers are others', async () => {
+  await using agent = await tradingAgent();
+  const { answers, ask } = requestsTo(agent);
+  agent.broker().setQuote('AAPL', 80);
+  const order = { nerithId: 'paper|AAPL', action: 'BUY', orderType: 'LMT', lmtPrice: '99', totalQuantity: '1', commitMessage: 'Entry' };
+  await agent.call('placeOrder', order);
+  const push = await ask();
+  await push((remark) => (remark.startsWith('The limit is 23.8% worse') ? 'Up to 99.00 USD' : remark));
+  expect(answers.at(-1)).toMatchObject({ result: { kind: 'error', message: expect.stringContaining('more to mind') } });
+  await push((remark) => remark.replace('23.8%', '12%'));
+  expect(answers.at(-1)).toMatchObject({ result: { kind: 'pushed' } });
+});
+
 test.for([
   ['a close that sells more by now', close, 500, { reason: 'conflict' }],
   ['a partial close of what has turned round', partialClose, -5, { reason: 'conflict' }],
@@ -73,23 +107,12 @@ test.for([
     const position = { contract, side, quantity: new Decimal(Math.abs(quantity)), avgCost: '100', marketPrice: '100' } as const;
     agent.broker().setPositions(quantity === 0 ? [] : [position]);
   };
-  const answers: { review?: ConnectorUtaReview }[] = [];
-  const tell = async (one: object) => void answers.push(one);
-  const request = createUtaRequests({
-    accounts: agent.client,
-    tradingModePolicy: async () => ({ mode: 'pro' }),
-    client: { presentUta: tell, failUta: tell },
-    clock: systemClock,
-    warn: () => undefined,
-  });
-  const ids = { requestId: 'r', connectorId: 'telegram', createdAt: new Date().toISOString() };
-
+  const { answers, ask } = requestsTo(agent);
   hold(5);
   await agent.call(tool, { nerithId: 'paper|AAPL', ...order, commitMessage: 'Exit' });
-  await request({ ...ids, action: 'review' });
-  const { pendingHash, endedPositionsText } = answers[0]!.review!.accounts[0]!;
+  const push = await ask();
   hold(later);
-  await request({ ...ids, action: 'push', utaId: 'paper', pendingHash: pendingHash!, endedPositionsText });
+  await push();
   expect(answers[1]).toMatchObject(answer);
   expect(agent.broker().callCount('placeOrder')).toBe('result' in answer ? 1 : 0);
 });

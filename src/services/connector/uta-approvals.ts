@@ -13,12 +13,13 @@ import {
   type ConnectorUtaRequest,
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
-import { isAtMarket } from '@corvask/uta-protocol/holding.ts';
 import type { OperationStatus } from '@corvask/uta-protocol/ledger.ts';
+import { neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
 import type { OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
-import { ordersMakingWayIn } from '@corvask/uta-protocol/weighed-words.ts';
+import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { ordersMakingWayIn, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
 import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts';
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { readOutcomes, weighOperations, type ReportingAccount } from '../uta-client/worded-operations.ts';
@@ -83,15 +84,17 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
       if (done !== undefined) return done;
     }
     if (sending?.hash === pendingHash) return 'underway';
-    // He has read of them in the review. A way out asks for nothing more.
-    const mayNeedWay = action === 'push' && staged.some((one) => one.action === 'placeOrder' && isAtMarket(one.order));
-    const cancelFirst = mayNeedWay ? ordersMakingWayIn(await weighOperations(account, staged)).map(({ orderId }) => orderId) : [];
+    // A way out asks for nothing more.
+    const placesOrder = action === 'push' && staged.some((one) => one.action === 'placeOrder');
+    const weighed = placesOrder ? await weighOperations(account, staged, { formats }) : undefined;
+    const cancelFirst = weighed ? ordersMakingWayIn(weighed).map(({ orderId }) => orderId) : []; // he has read of them in the review
     assertFresh(request); // after all that may take long
     if (!pendingMessage) return error('Nothing is waiting for approval on that account.');
     if (action === 'push' && staged.length > maxUtaOperationsInChat(staged)) {
       return error(`This commit has ${staged.length} operations. Approve it in Brivora → Zivuzid uv Ivu (Orders).`);
     }
     if (action === 'push' && mode === 'readonly') throw new Refusal('readonly');
+    if (weighed && request.remarks && warnsOfMore(weighed, request.remarks)) return error(moreToMindText);
     try {
       if (action === 'reject') {
         const { hash } = await account.reject(undefined, pendingHash);
@@ -168,6 +171,15 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
       return fail(request, new Refusal('delivery_failed'), result);
     }
   };
+}
+
+const moreToMindText = 'Your “Push” has sent nothing: there is more to mind by now than you have read. Read it once more.';
+
+/** Whether the owner would be warned of more than he has read, whatever the numbers are by now. */
+function warnsOfMore(weighed: Weighed, remarks: readonly string[]): boolean {
+  const withoutNumbers = (line: string) => shortLine(line, Infinity).replaceAll(/\d[\d.,]*/g, '');
+  const read = new Set(remarks.map(withoutNumbers));
+  return warningLines(weighed).some((line) => !read.has(withoutNumbers(line)));
 }
 
 const decisionUnderwayText = 'What waits there is being sent or rejected at this moment. Open /uta again to see what came of it.';

@@ -134,8 +134,8 @@ export function transitionTelegramUta(
       const action = view.kind === 'confirm-push' ? 'push' : 'reject';
       if (!isRemoteActionable(account, action) || control.question !== questionOf(action, account)) return { kind: 'expired' };
       const reason = action === 'push' ? 'Pushing to the broker…' : 'Rejecting the pending commit…';
-      const { id: utaId, pendingHash, endedPositionsText } = account;
-      return loading(reason, { action, utaId, pendingHash, endedPositionsText }, review);
+      const { id: utaId, pendingHash, endedPositionsText, remarks } = account;
+      return loading(reason, { action, utaId, pendingHash, endedPositionsText, remarks }, review);
     }
   }
 }
