@@ -285,11 +285,13 @@ function obligationsAddedBy(
     const losesCover = ({ contract }: Holding) => byOption.get(contract)?.barePart.gt(before.byOption.get(contract)?.barePart ?? 0);
     // Of a roll whose purchase is given up, the new option still waits to be written.
     const goesOnWithout = (one: Holding) => (ends === 'bid' || ends === 'purchase') && one !== own && one.size.gte(0);
-    // Who cancels what waits to be written needs to buy nothing back.
-    const waiting = written.filter((one) => one.size.gte(0));
+    // Who cancels what waits to be written needs to buy nothing back. What the same commit writes is chosen with it.
+    const isAtBroker = ({ contract }: Holding) =>
+      course.situation.orders?.some((one) => one.orderId !== '' && one.contract.nerithId === contract.nerithId) === true;
+    const waiting = written.filter((one) => one.size.gte(0) && (!isWriting || (one !== own && isAtBroker(one))));
     const isWaitingToBlame =
       waiting.length > 0 && obligationWith((one) => (waiting.includes(one) ? one.size : sizeBeside(one))).quantity.lte(before.quantity);
-    const uncovered = isWriting ? written.filter(goesOnWithout) : isWaitingToBlame ? waiting : written.filter(losesCover);
+    const uncovered = isWaitingToBlame ? waiting : written.filter(isWriting ? goesOnWithout : losesCover);
     // Whoever writes an option thinks of its strike, also where it takes the cover of another one.
     const isAtOwnStrike = isWriting && own.size.lte(0) && before.quantity.isZero();
     const price = isAtOwnStrike ? quantity.mul(own.contract.strike) : after.price;

@@ -112,6 +112,8 @@ interface Purse {
 }
 
 const isShort = ({ surely, now }: Purse): boolean => surely.lt(0) && surely.lt(now);
+/** How much more has to be lent than is already. */
+const missingIn = ({ surely, now }: Purse): string => Decimal.min(0, now).sub(surely).toFixed();
 
 /** `change` is what the trade brings into the purse, or takes where it is below zero. */
 function addTo(
@@ -140,14 +142,15 @@ export function settleCash(
   const trades = tradesToCount(weighed.filter(({ side, waitsForPrice }) => side === 'BUY' || !waitsForPrice));
   const purses = pursesAfter(trades, measures, positions);
   const short = purses.filter(isShort);
-  for (const { surely, currency, lastPurchase } of short) {
-    const missing = `${formats.money(surely.neg().toFixed())} ${currency}`;
-    lastPurchase?.warnings.push(`This costs ${missing} more than your cash. The broker may lend it to you, or refuse.`);
+  for (const purse of short) {
+    const missing = `${formats.money(missingIn(purse))} ${purse.currency}`;
+    purse.lastPurchase?.warnings.push(`This costs ${missing} more than your cash. The broker may lend it to you, or refuse.`);
   }
   const lent = short.length > 0 ? [] : currenciesAfter(trades, measures).filter(isShort);
-  for (const { surely, now, currency, lastPurchase } of lent) {
+  for (const purse of lent) {
+    const { now, currency, lastPurchase } = purse;
     const own = Decimal.max(0, now);
-    const missing = formats.money(Decimal.min(0, now).sub(surely).toFixed());
+    const missing = formats.money(missingIn(purse));
     lastPurchase?.warnings.push(
       `You have ${formats.money(own.toFixed())} ${currency}. The broker may lend you the other ${missing}, with interest until you change money for it there.`,
     );

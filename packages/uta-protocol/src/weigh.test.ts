@@ -212,6 +212,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Buy 60 AAPL.*: This costs 1000.00 USD more than your cash/,
   ],
   [
+    'a purchase with money that is lent already',
+    [placing('BUY', 4)],
+    { worth: { totalCashValue: '-8000' } },
+    /^This costs 400.00 USD more than your cash/,
+  ],
+  [
     'its cash without them',
     [placing('BUY', 60), placing('SELL', 30, stop(80))],
     { held: [holding(60)] },
@@ -888,6 +894,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [closing()],
     { held: [holding(100), heldOption(1, call, 'short')] },
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then.* Buy back AAPL call 90 2030-02-15 first\.$/,
+  ],
+  [
+    'calls for all shares beside an order for another one from before',
+    [placing('SELL', 2, {}, option('C', 110))],
+    { held: [holding(200)], orders: [waitingOrder('1', 'SELL', 1, limit(9), { contract: call, opensPosition: true })] },
+    /^You may have to deliver 100 AAPL .* Cancel the order for AAPL call 90 2030-02-15 first\.$/,
   ],
   [
     'a sale of the shares behind calls of which one is written, and the others wait',

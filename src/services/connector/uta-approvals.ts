@@ -175,9 +175,10 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
 
 const moreToMindText = 'Your “Push” has sent nothing: there is more to mind by now than you have read. Read it once more.';
 
+const withoutNumbers = (line: string): string => shortLine(line, Infinity).replaceAll(/\d[\d.,]*/g, '');
+
 /** Whether the owner would be warned of more than he has read, whatever the numbers are by now. */
 function warnsOfMore(weighed: Weighed, remarks: readonly string[]): boolean {
-  const withoutNumbers = (line: string) => shortLine(line, Infinity).replaceAll(/\d[\d.,]*/g, '');
   const read = new Set(remarks.map(withoutNumbers));
   return warningLines(weighed).some((line) => !read.has(withoutNumbers(line)));
 }
