@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { RefusedCommit } from './ledger.ts';
 import { withFullStop } from './one-line.ts';
+import { outcomeWords } from './outcome-words.ts';
 import { refusalReports } from './refusal-words.ts';
 
 test('a sale that was not sent is named before what was to be cancelled for it', () => {
@@ -18,6 +19,14 @@ test('a stop that has not come back is told also of a commit that was cut off, w
   const [order, stop] = ['Buy 10 F → not sent: trading stopped', 'Sell 60 F once the price falls to 10 USD → cancelled'];
   const commit: RefusedCommit = { hash: 'h', message: '', timestamp: '', operations: [order, stop], outcomes: ['refused', 'stopEnded'] };
   expect(refusalReports({ refused: [commit], cutOff: { hash: 'h' } })).toMatchObject([{ outcome: 'stopEnded' }]);
+});
+
+test('of an order that the last day of its option has ended while nobody looked, its owner isn’t told to place it again', () => {
+  const operations = [`Buy 1 AAPL call 110 2030-01-18 → ${outcomeWords({ action: 'syncOrders', success: true, status: 'unknown' })}`];
+  const [report] = refusalReports({
+    refused: [{ hash: 'h', message: '', timestamp: '', operations, outcomes: ['expired'], isNews: true }],
+  });
+  expect(report?.reason).toBe('It has ended with its option, unless it was carried out before');
 });
 
 test.for([
