@@ -896,6 +896,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then.* Buy back AAPL call 90 2030-02-15 first\.$/,
   ],
   [
+    'a change of an order that has filled meanwhile',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } }],
+    { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(90), { orderState: { status: 'Filled' } })] },
+    /^(?:Up to|About|Share of)/,
+    'missing',
+  ],
+  [
     'calls for all shares beside an order for another one from before',
     [placing('SELL', 2, {}, option('C', 110))],
     { held: [holding(200)], orders: [waitingOrder('1', 'SELL', 1, limit(9), { contract: call, opensPosition: true })] },

@@ -144,7 +144,8 @@ export class Weighing {
     const contract = contractOf(operation, this.#readings);
     const position = positions && contract ? (positionOf(positions, contract) ?? null) : undefined;
     const order = ('orderId' in operation && this.#changedOrders.get(operation.orderId)) || orderOf(operation, this.#readings);
-    const resultingOrder = resultingOrderOf(operation, order);
+    const hasEnded = order?.orderState !== undefined && !isWorking({ orderState: order.orderState });
+    const resultingOrder = hasEnded ? undefined : resultingOrderOf(operation, order); // what has ended is changed no more
     if (order && resultingOrder) this.#changedOrders.set(order.orderId, { ...order, ...resultingOrder });
 
     const words = this.#wordsOf(operation, { order, position });
