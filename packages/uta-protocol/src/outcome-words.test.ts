@@ -168,12 +168,12 @@ test.for<[about: string, operation: object, result: object | undefined, readings
   ],
   ['one that came too late', cancellation, accepted('filled'), {}, 'The order was not cancelled', /^It is too late: the order was filled/],
   [
-    'one that was refused, since the order was filled before',
+    'one that was refused, while the order was filled before or has been since',
     cancellation,
     refused('order not found'),
     { orders: [{ ...atBroker('1', '90', '10'), avgFillPrice: '89.333333333333333333', orderState: { status: 'Filled' } }] },
-    'Too late: the order was filled before',
-    /^Buy 10 AAPL .*\. Filled: 10 at 89\.3333\.$/,
+    'Not carried out: Cancel',
+    /^Order not found\. Buy 10 AAPL .*\. Filled: 10 at 89\.3333\.$/,
   ],
   [
     'a refusal that has words of ours',

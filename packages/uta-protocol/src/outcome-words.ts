@@ -214,13 +214,10 @@ function fateReport(
         const text = capitalize(plain(error, here).replace(/^Not sent: /, ''));
         return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
       }
-      const end = order && endOf(order);
-      if (end) {
-        const title = `Too late: the order was ${end} before`;
-        return { kind: 'refused', title, text: `${orderSentence(order, formats)}. ${endWords(order, end, formats)}` };
-      }
       const why = error && withFullStop(capitalize(plain(reasonWords(error), here)));
-      const consequence = isTrade ? 'Nothing was bought or sold.' : `Nothing was changed. ${whole}`;
+      const end = order && endOf(order); // perhaps since then only
+      const orderNow = end ? `${orderSentence(order, formats)}. ${endWords(order, end, formats)}` : `Nothing was changed. ${whole}`;
+      const consequence = isTrade ? 'Nothing was bought or sold.' : orderNow;
       return {
         kind: 'refused',
         title: `Not carried out: ${words.deed}`,
