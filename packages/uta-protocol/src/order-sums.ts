@@ -20,7 +20,7 @@ import type { Measures } from './account-money.ts';
 
 /** What opens a position or adds to one, short ones too. Without any, the purchases or the sales, whichever come to more. */
 export interface OrderTotal {
-  bound: 'up to' | 'about';
+  bound: 'up to' | 'at least' | 'about';
   amount: Decimal;
   /** Where the offers lie so far apart that it may come to anything between both. */
   amountAtBest?: Decimal | undefined;
@@ -90,8 +90,10 @@ export function totalOf(weighed: readonly WeighedOperation[]): OrderTotal | unde
   const sumOf = (trades: typeof moving) => Decimal.sum(...trades.map(({ amount = 0 }) => amount));
   const sides = opening.length > 0 ? [opening] : [...Map.groupBy(telling, ({ side }) => side).values()];
   const counted = sides.reduce((most, one) => (sumOf(one).gt(sumOf(most)) ? one : most));
+  const hasBound = (wanted: OrderMoney['bound']) => counted.every(({ bound }) => bound === wanted);
+  const isWhole = counted.length === weighed.length; // what is left out may sell in the place of these, for less
   return {
-    bound: counted.every(({ bound }) => bound === 'at most') ? 'up to' : 'about',
+    bound: hasBound('at most') ? 'up to' : hasBound('at least') && isWhole ? 'at least' : 'about',
     amount: sumOf(counted),
     ...(counted.some(({ amountAtBest }) => amountAtBest) && {
       amountAtBest: Decimal.sum(...counted.map(({ amount, amountAtBest }) => amountAtBest ?? amount ?? 0)),

@@ -950,6 +950,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldOption(1, call, 'short')], percent: 25 },
     'Share of this account 190.0% → 100.0% after this order, your limit 25.0%',
   ],
+  ['a call that is written at a limit', [placing('SELL', 1, limit(2), call)], { held: [holding(100)] }, 'At least 200.00 USD'],
+  [
+    'a take profit beside the stop that may sell in its place',
+    [placing('SELL', 10, limit(110)), placing('SELL', 10, stop(90))],
+    { held: [holding(10)] },
+    'About 1100.00 USD',
+  ],
   ['a limit for them', [placing('BUY', 100)], { held: [heldOption(1, call, 'short')], percent: 25 }, /limit will/, 'missing'],
   [
     'an option beside a stop that has no part in its size',
