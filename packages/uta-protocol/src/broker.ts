@@ -48,6 +48,7 @@ export interface AccountInfo {
   unrealizedPnL: string;
   /** Coins that were not bought here count in it from their price when they were first seen: nobody knows what they have gained. */
   hasUnknownGains?: true;
+  /** What was closed today has brought. */
   realizedPnL?: string;
   buyingPower?: string;
   initMarginReq?: string;

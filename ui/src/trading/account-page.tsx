@@ -173,7 +173,7 @@ const Sums = ({ of, positions, at }: SumsProps) => {
         {Number(realizedPnL) !== 0 && (
           <>
             {' '}
-            · <Change amount={realizedPnL} /> realised
+            · <Change amount={realizedPnL} /> realised {at === undefined ? 'today' : 'that day'}
           </>
         )}
       </p>
