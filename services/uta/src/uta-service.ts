@@ -98,6 +98,10 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
     runningSnapshots.add(taking);
   };
   utaManager.setSnapshotHooks({
+    async onConnected(id) {
+      const isNew = config.snapshot.enabled && (await snapshotService.getRecent(id, 1)).length === 0;
+      if (isNew) snapshotAfter(id, 'scheduled'); // its gains count from now on, not from the first round of all
+    },
     onPostPush: (id) => snapshotAfter(id, 'post-push'),
     onPostReject: (id) => snapshotAfter(id, 'post-reject'),
   });

@@ -119,7 +119,7 @@ test('a paper account over the whole API, and again after a restart', async () =
     snapshots: (await from.get(`${uta}/paper/snapshots`)).body.snapshots,
     curve: (await from.get('/api/trading/snapshots/equity-curve')).body.points,
   });
-  await eventually(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(5));
+  await eventually(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(6)); // the first with no order
   const told = await history(service);
   expect(told.trades).toMatchObject([
     { side: 'SELL', quantity: '3', price: '120' },
