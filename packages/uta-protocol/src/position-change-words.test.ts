@@ -142,7 +142,7 @@ test.for<[Row[], string]>([
     ],
     'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker',
   ],
-  [[[perpetual, -3, -1]], '2 of your 3 short BTC-PERP perpetual are gone → Probably liquidated by the exchange, or closed elsewhere'],
+  [[[perpetual, -3, -1]], '2 of your 3 short BTC-PERP perpetual are gone → Closed elsewhere, or liquidated by the exchange'],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],
   [[[share, 10, -5, 80, 90]], 'Your 10 AAPL are gone, and 5 short AAPL have come → No order from here has done that'],
   [

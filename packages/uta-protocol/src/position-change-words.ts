@@ -16,6 +16,8 @@ export interface PositionChange {
   costAfter: Decimal;
   /** An order that would have done it has ended, and the broker doesn't tell how. */
   isByUntoldOrder?: true;
+  /** The price is about where the exchange would have closed it by itself. */
+  isAtLiquidation?: true;
 }
 
 const { number } = neutralFormats;
@@ -121,7 +123,8 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   if (isByUntoldOrder && !(isShare(change) && exercised)) {
     return `${isWithOptions ? 'Perhaps' : 'Probably'} the work of your own order, whose outcome the broker does not tell`;
   }
-  if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change)) return 'Probably liquidated by the exchange, or closed elsewhere';
+  if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change))
+    return change.isAtLiquidation ? 'Probably liquidated by the exchange' : 'Closed elsewhere, or liquidated by the exchange';
   const isAsBefore = before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter);
   if (isAsBefore && !isWithOptions) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;

@@ -45,6 +45,13 @@ export function isStopReached(order: OrderWithPrices, price: Decimal): boolean {
   return stop !== undefined && (waitsForRise(order) ? stop.lte(price) : stop.gte(price));
 }
 
+/** At which price the exchange closes a position by itself, where it tells that. */
+export function liquidationPriceOf({ risk }: Pick<Position, 'risk'>): Decimal | undefined {
+  const price = risk?.['liquidationPrice'];
+  const end = typeof price === 'string' ? decimalIfSet(price) : undefined;
+  return end?.gt(0) ? end : undefined;
+}
+
 /**
  * With borrowed money, the exchange closes a position by itself at some price. Gives that where the price gets there before it gets to the stop of the
  * position. Who also holds the opposite may be told a price on the side of his profit: it comes from both together.
@@ -53,10 +60,9 @@ export function liquidationBeforeStop(
   { action, orderType, auxPrice }: OrderWithPrices,
   position: Pick<Position, 'side' | 'marketPrice' | 'risk'>,
 ): Decimal | undefined {
-  const liquidationPrice = position.risk?.['liquidationPrice'];
-  const end = typeof liquidationPrice === 'string' ? decimalIfSet(liquidationPrice) : undefined;
+  const end = liquidationPriceOf(position);
   const [stop, now] = [auxPrice, position.marketPrice].map(decimalIfSet);
-  if (!stop || !now || !end?.gt(0) || !orderType.startsWith('STP') || action !== endingSide(position)) return undefined;
+  if (!stop || !now || !end || !orderType.startsWith('STP') || action !== endingSide(position)) return undefined;
   const isBetween = position.side === 'short' ? end.gt(now) && end.lte(stop) : end.lt(now) && end.gte(stop);
   return isBetween ? end : undefined;
 }

@@ -308,9 +308,10 @@ test('a liquidation while trading was stopped is told at OKX, once', async () =>
   await passMinutes(opened);
   await opened.account.close();
   opened.okx.positions.clear();
+  opened.okx.setPrice('BTC-USDT-SWAP', 10_200);
   await opened.restart();
   await passMinutes(opened);
-  const told = 'Your 1 BTC/USDT:USDT perpetual is gone → Probably liquidated by the exchange, or closed elsewhere';
+  const told = 'Your 1 BTC/USDT:USDT perpetual is gone → Probably liquidated by the exchange';
   expect(toldBy(opened.account)).toEqual([[told, 'positionChanged']]);
   expect(opened.account.git.tradeHistory()).toMatchObject([{ side: 'SELL', quantity: '1', source: 'reconcile' }, { side: 'BUY' }]);
   await opened.restart();
@@ -366,7 +367,7 @@ test.for([
     const [waiting] = await account.reader.getWaitingOrders();
     expect([waiting?.opensPosition, account.git.idleOrders.size]).toEqual([order.orderType === 'LMT' ? true : undefined, 0]);
     await passMinutes(opened);
-    const told = 'perpetual are gone → Probably liquidated by the exchange, or closed elsewhere';
+    const told = 'perpetual are gone → Closed elsewhere, or liquidated by the exchange';
     expect(toldBy(account)).toEqual([[`Your 1008 BTC/USDT:USDT ${told}`, 'positionChanged']]);
     expect(account.git.status(formatsOf('en')).refused?.[0]?.operations).toEqual([`Your 1,008 BTC/USDT:USDT ${told}`]);
     expect(account.git.positionBook.sizeOf(trade.nerithId).toFixed()).toBe(held);
@@ -449,7 +450,7 @@ test.for<SaleAtOkx>([
     order: atLimit,
     price: 60_000,
     isOff: true,
-    told: 'Your 2 short BTC/USDT:USDT perpetual are gone → Probably liquidated by the exchange, or closed elsewhere',
+    told: 'Your 2 short BTC/USDT:USDT perpetual are gone → Closed elsewhere, or liquidated by the exchange',
   },
 ])('who $what is told of no other position', async ({ isInApp, order, price, isOff, told }) => {
   await using opened = await openAtOkx({ cash: '1000000' });
@@ -656,7 +657,7 @@ test.for<NightAtBybit>([
     await push();
   }
   for (let rounds = 0; rounds < 2; rounds += 1) await passMinutes({ account, clock });
-  const told = 'Your 40 short SOL/USDT:USDT perpetual are gone → Probably liquidated by the exchange, or closed elsewhere';
+  const told = 'Your 40 short SOL/USDT:USDT perpetual are gone → Closed elsewhere, or liquidated by the exchange';
   expect(toldBy(account)).toEqual(price ? undefined : [[told, 'positionChanged']]);
   const trades = account.git.tradeHistory().map((trade) => [tradeWords(trade), trade.quantity, trade.price]);
   const end = price ? ['Bought SOL/USDT:USDT', '40', '100'] : ['SOL gone', '40', undefined];
@@ -766,7 +767,7 @@ async function openAtExchanges(exchanges: ReturnType<typeof okxExchange>[]): Pro
   return { clock, createBroker, clear, [Symbol.asyncDispose]: async () => {} };
 }
 const atOkx = { preset: { presetId: 'ccxt-custom', presetConfig: { exchange: 'okx' } }, key: 'BTC/USDT:USDT', isReal: true } as const;
-const liquidated = 'Your 2 BTC/USDT:USDT perpetual are gone → Probably liquidated by the exchange, or closed elsewhere';
+const liquidated = 'Your 2 BTC/USDT:USDT perpetual are gone → Closed elsewhere, or liquidated by the exchange';
 
 test.for<KeysCase>([
   {

@@ -90,6 +90,7 @@ export class AccountReader {
       getState: () => this.getState(),
       unheardInstruments: () => [...options.git.getUnpricedOrders(), ...unansweredInstruments(options)],
       partlyFilledOrders: () => this.wallet.partlyFilledOrders,
+      priceNow: async (contract) => (await options.broker.getQuote(contract).catch(() => undefined))?.last,
       hasOrder: async (...order) => ((await options.broker.findSentOrder?.(...order).catch(() => [])) ?? []).length > 0,
     });
   }

@@ -36,6 +36,7 @@ test('a broker that lists thousands of positions out of the blue doesn’t hold 
     holdings: { listed: undefined },
     getState: async () => state,
     readPendingOrders: async () => [],
+    priceNow: async () => undefined,
     isInWallet: () => false,
     unheardInstruments: () => [],
     partlyFilledOrders: () => [],

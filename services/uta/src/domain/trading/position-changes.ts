@@ -3,10 +3,11 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
-import { isCombination, isWorking, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isCombination, isWorking, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
+import { liquidationPriceOf } from '@corvask/uta-protocol/price-problem.ts';
 import { Decimal } from 'decimal.js';
 import { partialState } from './git/commit-record.ts';
 import { signed } from './git/fills.ts';
@@ -36,6 +37,8 @@ export interface PositionChangesOptions {
   hasOrder: (clientOrderId: string, contract: Contract) => Promise<boolean>;
   /** Orders that the ledger follows, as the broker tells them now. */
   readPendingOrders: (pending: PendingOrderRef[]) => Promise<OpenOrder[]>;
+  /** Undefined where the broker doesn't tell it now. */
+  priceNow: (contract: Contract) => Promise<string | undefined>;
 }
 
 /** `isCertain`: the broker tells the same number of both. Else it may be another account at the same broker. */
@@ -60,12 +63,17 @@ const hadPosition = ({ origin, isExit, commit, terms }: OrderRecord): boolean =>
   origin?.isClose === true ||
   (isExit === true && terms !== undefined && positionsEndedBy(terms, commit?.stateAfter.positions ?? []).length > 0);
 
+/** So much of its price may have come back within the minutes after a liquidation. */
+const reboundShare = 0.03;
+
 interface FoundChange extends PositionChange {
   /** The same in each look until more changes, whatever is traded here meanwhile. */
   name: string;
   held: Decimal;
   /** The owner knows of it. */
   isKnown: boolean;
+  /** As the ledger was told of it last. */
+  positionBefore: Position | undefined;
 }
 
 const sizeName = ({ nerithId }: Partial<Contract>, size: Decimal): string => `${nerithId} ${size.toFixed()}`;
@@ -129,7 +137,11 @@ export class PositionChanges {
     // What was ended here at once is no news, unless it explains what is: the shares of an assignment may be sold already.
     const untold = lasting.filter((_, index) => !toldByTwin[index]);
     const newSymbols = new Set(untold.flatMap(({ isKnown, contract }) => (isKnown ? [] : contract.symbol)));
-    const news = untold.filter(({ contract }) => newSymbols.has(contract.symbol));
+    const news = await Promise.all(
+      untold
+        .filter(({ contract }) => newSymbols.has(contract.symbol))
+        .map(async (change) => ((await this.#isAtLiquidation(change)) ? { ...change, isAtLiquidation: true as const } : change)),
+    );
     if (isCurrent()) await this.#book(lasting, news, all);
   }
 
@@ -179,6 +191,13 @@ export class PositionChanges {
       this.#absences.forget(name);
       this.#found.delete(name);
     }
+  }
+
+  async #isAtLiquidation({ contract, before, positionBefore }: FoundChange): Promise<boolean> {
+    const isSame = positionBefore && signedSize(positionBefore).mul(before).gt(0);
+    const end = isSame && liquidationPriceOf(positionBefore);
+    const price = end && decimalIfSet(await this.#options.priceNow(contract));
+    return price ? price.div(end).sub(1).mul(Decimal.sign(before)).lt(reboundShare) : false;
   }
 
   /** Whether another ledger here accounts for what is held now: an order from there has done it, or its owner has read of it there. */
@@ -243,6 +262,7 @@ export class PositionChanges {
       contract,
       held,
       isKnown: hasCome && held.isZero(),
+      positionBefore,
       before,
       after,
       ...costs,
