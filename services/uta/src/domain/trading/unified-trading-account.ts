@@ -205,7 +205,7 @@ export class UnifiedTradingAccount {
           : undefined,
       lastPositions: () => holdings.listed ?? (this.beganAnewAt ? [] : undefined),
       isListBehind: holdings.isListBehind,
-      ordersElsewhere: () => this.reader.ordersElsewhere,
+      workingOrders: () => this.reader.workingOrders,
       readOrder: (orderId: string) => this.#readOrder(this.git.orders.newestId(orderId)),
     };
     this.git = savedState ? TradingGit.restore(savedState, ledger) : new TradingGit(ledger);

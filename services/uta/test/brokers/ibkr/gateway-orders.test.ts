@@ -266,6 +266,25 @@ test('an order that was changed in the gateway’s own window is told by what it
   ]);
 });
 
+test('a change of one that was changed there before is told as its owner has read it', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, account, push } = opened;
+  account.stagePlaceOrder({ nerithId: shareId, totalQuantity: '1', action: 'BUY', orderType: 'LMT', lmtPrice: '80' });
+  const [order] = (await push()).submitted;
+  Object.assign(gateway.orders[0]!, { limit: '82' });
+  await account.reader.getWaitingOrders([shareId], { isFresh: true });
+  for (const lmtPrice of ['84', '85']) {
+    account.stageModifyOrder({ orderId: order!.orderId!, lmtPrice });
+    await push();
+  }
+  expect(account.git.log().map(({ operations }) => operations[0]?.change)).toEqual([
+    expect.stringMatching(/^Change the limit price from 84 to 85: Buy 1 AAPL .* at 84 /),
+    expect.stringMatching(/^Change the limit price from 82 to 84: Buy 1 AAPL .* at 82 /),
+    expect.stringMatching(/^Buy 1 AAPL .* at 82 .* → waits at the broker$/),
+    expect.stringMatching(/^Buy 1 AAPL .* at 80 /),
+  ]);
+});
+
 test('a trailing stop whose limit has moved with the price is not told as changed', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;

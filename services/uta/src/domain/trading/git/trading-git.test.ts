@@ -382,7 +382,7 @@ test.for([
   const git = ledger({
     clock: eagerClock(),
     executeOperation: async ({ action }) => (action === 'cancelOrder' ? { success: true } : lostResult),
-    ordersElsewhere: () => [{ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }],
+    workingOrders: () => [{ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }],
   });
   await pushAll(git, placeOperation('BUY', 1, unansweredSymbol));
   if (isRecorded) for (const unanswered of git.orders.unansweredOrders.values()) git.orders.noteNeverArrived(unanswered);
@@ -395,7 +395,7 @@ test('a commit names the orders that it cancels, on its way and later on, also w
   const { contract, order } = placeOperation('BUY', 2);
   const git = ledger({
     executeOperation,
-    ordersElsewhere: () => [{ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }],
+    workingOrders: () => [{ contract, order, orderId: 'app', orderState: { status: 'Submitted' } }],
   });
   git.add({ action: 'cancelOrder', orderId: 'app' });
   const { hash } = git.commit('hangs');

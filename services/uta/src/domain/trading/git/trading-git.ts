@@ -59,6 +59,7 @@ import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { statusOf } from './order-record.ts';
 import { maxLagMs } from './position-book.ts';
 import { exitsToReturn } from './returned-stops.ts';
+import { changedAmountsOf } from '../broker-order.ts';
 import { WriteTurns } from './write-turns.ts';
 
 export interface TradingGitConfig extends SendingConfig {
@@ -66,8 +67,8 @@ export interface TradingGitConfig extends SendingConfig {
   sendingBan?: (unasked: boolean) => Promise<string | undefined>;
   /** What is held, as the broker has told it last; nothing before it has. */
   lastPositions?: () => readonly Position[] | undefined;
-  /** Open orders that the broker has told of and the ledger lacks. */
-  ordersElsewhere?: () => readonly OpenOrder[];
+  /** Open orders as the broker has told them last. */
+  workingOrders?: () => readonly OpenOrder[];
   /** Called after every commit and waited for. */
   onCommit?: (state: GitExportState) => Promise<void>;
   /** What `restore` is given, if it was read before. */
@@ -332,7 +333,7 @@ export class TradingGit extends LedgerReader {
     this.#assertOpen();
     await this.#turns.waitForRunning(waitMs);
     const operation = this.#named(approved);
-    await this.#recordForeignOrders([operation]);
+    await this.#recordChangesElsewhere([operation]);
     const operations = wireOperations([operation]);
     const hash = this.#generateCommitHash(message, operations);
     await this.#beginInJournal({ hash, message, operations, timestamp: this.#now() });
@@ -504,7 +505,7 @@ export class TradingGit extends LedgerReader {
     decidedAfter,
     bringsBack = [],
   }: ApprovedCommit): Promise<PushResult> {
-    await this.#recordForeignOrders(approved);
+    await this.#recordChangesElsewhere(approved);
     let lastStepAt = this.clock.now();
     const sent = approved.map((operation) => this.#named(operation));
     // The record is made first: what a broker writes into its copy later is not what was approved.
@@ -620,26 +621,35 @@ export class TradingGit extends LedgerReader {
   /**
    * Takes in the orders from elsewhere that are cancelled or changed here: later nobody could tell what they were. So it does the stops that stay
    * beside them, which may have taken their place. The broker isn't asked. So one that has filled a part is left out, since that may be booked already,
-   * and so is one that may be this account's own, without its answer yet.
+   * and so is one that may be this account's own, without its answer yet. Of its own it takes in what was changed of them elsewhere.
    */
-  async #recordForeignOrders(operations: readonly Operation[]): Promise<void> {
+  async #recordChangesElsewhere(operations: readonly Operation[]): Promise<void> {
     const named = operations.flatMap((one) => ('orderId' in one ? one.orderId : []));
     const holdings = new Set(this.orders.namedIn(operations).map(({ contract }) => holdingKey(contract)));
-    const foreign = (this.#config.ordersElsewhere?.() ?? []).filter(
-      ({ orderId, contract, order }) => named.includes(orderId) || (isStop(order) && holdings.has(holdingKey(contract))),
+    const working = (this.#config.workingOrders?.() ?? []).filter(({ order }) => !decimalIfSet(order.filledQuantity)?.gt(0));
+    const updates = this.orders.waitingOrders().flatMap(({ ref: { orderId, symbol }, terms }): OrderStatusUpdate[] => {
+      const open = named.includes(orderId) && working.find((one) => one.orderId === orderId);
+      const { changedTo } = open ? changedAmountsOf(open, terms) : {};
+      return changedTo ? [{ orderId, symbol, previousStatus: 'submitted', currentStatus: 'submitted', changedTo }] : [];
+    });
+    const foreign = working.filter(
+      ({ orderId, contract, order }) =>
+        !this.orders.orderIds.has(orderId) && (named.includes(orderId) || (isStop(order) && holdings.has(holdingKey(contract)))),
     );
     const unanswered = [
       ...(this.#sending?.operations ?? []),
       ...[...this.orders.unansweredOrders.values()].flatMap((one) => (statusOf(one) === 'unknown' && one.origin) || []),
     ];
     const ownHoldings = new Set(unanswered.map((one) => 'contract' in one && holdingKey(one.contract)));
-    const observed = foreign.filter(
-      ({ contract, order }) => !ownHoldings.has(holdingKey(contract)) && !decimalIfSet(order.filledQuantity)?.gt(0),
-    );
-    if (observed.length === 0) return;
-    const content = observedOrdersCommit(foreignOrdersMessage(observed.length), observed);
-    const hash = this.#generateCommitHash(content.message, content.operations);
-    await this.#append({ hash, ...content, ...repeatedState(this.history.commits) }).catch(() => undefined); // as on a full disk
+    const observed = foreign.filter(({ contract }) => !ownHoldings.has(holdingKey(contract)));
+    const commits = [
+      ...(updates.length > 0 ? [orderUpdatesCommit(updates)] : []),
+      ...(observed.length > 0 ? [observedOrdersCommit(foreignOrdersMessage(observed.length), observed)] : []),
+    ];
+    for (const content of commits) {
+      const hash = this.#generateCommitHash(content.message, content.operations);
+      await this.#append({ hash, ...content, ...repeatedState(this.history.commits) }).catch(() => undefined); // as on a full disk
+    }
   }
 
   /** An order may have been placed elsewhere a moment ago, so that the ledger has not heard of it. */
