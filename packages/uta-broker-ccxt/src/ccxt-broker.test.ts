@@ -371,7 +371,13 @@ test('of a stop that takes profit, too, a change of one price leaves all of the 
   expect(pair.fields).toMatchObject({ tpTriggerPx: '115', tpOrdPx: '-1', slTriggerPx: '80', slOrdPx: '-1', slTriggerPxType: 'mark' });
   const watched = { slTriggerPxType: 'mark', tpTriggerPxType: 'index' };
   pair.fields = { ...pair.fields, tpOrdPx: '114', ...watched };
+  const lastTrade = { code: '0', msg: '', data: [{ instType: 'SWAP', instId: 'SOL-USDT-SWAP', last: '84' }] };
+  okx.fail({ request: /market\/ticker/, act: { text: JSON.stringify(lastTrade) }, times: Infinity }); // the mark price is 100
   expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(85) })).toMatchObject({ success: true });
+  expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(101) })).toMatchObject({
+    error: expect.stringContaining('The stop price 101 is passed already: the mark price is 100'),
+  });
+  okx.heal();
   expect(pair.fields).toMatchObject({ tpTriggerPx: '115', tpOrdPx: '114', slTriggerPx: '85', ...watched });
   expect(await broker.modifyOrder(orderId, { takeProfit: '95' })).toMatchObject({
     error: expect.stringContaining('The take profit 95 is passed already'),

@@ -239,9 +239,9 @@ test.for([
   },
 );
 
-test('a stop of an exchange’s app that moves along with the price, or will later, reads so', async () => {
+test('a stop of an exchange’s app that moves along with the price, or will later, reads so, and which price that is', async () => {
   const { broker: atBybit, book } = await open({ exchange: 'bybit', answers: bybitAnswers() });
-  const words = { stopOrderType: 'TrailingStop', tpslMode: 'Full', reduceOnly: true };
+  const words = { stopOrderType: 'TrailingStop', tpslMode: 'Full', reduceOnly: true, triggerBy: 'MarkPrice' };
   book.place({ side: 'sell', quantity: '0', market: 'linear', triggerPrice: '80', words });
   const { okx, broker: atOkx } = unopenedOkx();
   await atOkx.init();
@@ -249,7 +249,7 @@ test('a stop of an exchange’s app that moves along with the price, or will lat
   const trail = { ordType: 'move_order_stop', priceWhenPlaced: new Decimal(100), fields: { callbackSpread: '5' } };
   okx.algos.push(Object.assign({ ...algo, ...trail }, { activePx: '110' }));
   for (const [broker, sentence] of [
-    [atBybit, /^Sell all SOL.* once the price falls to 80 USDT, a stop that moves along, then at the market/],
+    [atBybit, /^Sell all SOL.* once the mark price falls to 80 USDT, a stop that moves along, then at the market/],
     [atOkx, /^Sell 1 SOL.* once the price falls by 5 USDT from its highest after it has been at 110 USDT, then at the market/],
   ] as const) {
     const [exit] = (await broker.getOpenOrders!()) ?? [];

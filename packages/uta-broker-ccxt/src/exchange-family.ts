@@ -113,7 +113,7 @@ export interface ExchangeFamily {
     /** Only for an order whose stop follows the price; empty where it isn't told by how much. */
     trail?: Partial<OwnOrder> | undefined;
     /** What else the open order says of its stop. */
-    stop?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'stopAwaitsRest' | 'exitsOnlyReduce'> | undefined;
+    stop?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'watchedPrice' | 'stopAwaitsRest' | 'exitsOnlyReduce'> | undefined;
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     /** The exchange cancels it once its position is closed. */
@@ -166,6 +166,11 @@ export const nonEmptyText = (value: unknown): string | undefined => (typeof valu
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;
 /** Some exchanges write 0 or -1 where there is no price. */
 export const positivePrice = (value: unknown): string | undefined => (Number(value) > 0 ? nonEmptyText(value) : undefined);
+/** What a stop waits for, as exchanges name it: "mark", "MarkPrice" or "mark_price", and "market" for the last trade. */
+export function watchedPriceIn(name: unknown): Pick<OpenOrder, 'watchedPrice'> {
+  const [kind] = /mark(?!et)|index/i.exec(String(name)) ?? [];
+  return kind ? { watchedPrice: kind.toLowerCase() === 'mark' ? 'mark price' : 'index price' } : {};
+}
 export const oneWallet = (positionParams: Params[]): Wallet[] => [{ id: 'default', balanceParams: [{}], positionParams }];
 /** The limit of an order at the market, or of a stop, where there are limit orders only. */
 export const worstPriceOf = (price: unknown, side: string): number =>

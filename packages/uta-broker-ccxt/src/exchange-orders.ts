@@ -284,8 +284,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     if (newTriggers.length > 0 && wasSetOff)
       throw new OrderRefused('The price that it waited for was reached, and only the limit waits now: change that, or cancel the order');
     const trigger = waitsForPrice && !wasSetOff ? auxPrice.toFixed() : undefined;
-    const last = newTriggers.length > 0 ? await lastPriceIfTold(key) : undefined;
-    for (const one of newTriggers) assertTriggerAhead(one, last);
+    const watchedPrice = takeProfit === undefined ? record.openOrder.watchedPrice : undefined;
+    // A position counts at the mark price.
+    const readPrice = async () => (watchedPrice ? decimalOf((await positionsIn(key))[0]?.marketPrice) : lastPriceIfTold(key));
+    const now = newTriggers.length > 0 ? await readPrice() : undefined;
+    for (const one of newTriggers) assertTriggerAhead(one, now, watchedPrice);
     const type = isSetDecimal(changedTo.lmtPrice) ? 'limit' : 'market';
     const form = family.changeRequest?.({ ...record.openOrder, order: changedTo }, type, trigger, record.libraryOrder);
     if (form === undefined) throw notChangeable;
@@ -491,12 +494,13 @@ function marginOf(positions: Position[]): { marginMode?: unknown } {
 /** Most exchanges wait for the price from whichever side it comes: a price that is passed already would wait for its return. */
 function assertTriggerAhead(
   { action, orderType, auxPrice }: Pick<Order, 'action' | 'orderType' | 'auxPrice'>,
-  last: Decimal | undefined,
+  now: Decimal | undefined,
+  watchedPrice = 'last price',
 ): void {
   const isProfit = takesProfit(orderType);
-  if ((!isProfit && !orderType.startsWith('STP')) || last === undefined) return;
-  if ((action === 'BUY') === isProfit ? auxPrice.lt(last) : auxPrice.gt(last)) return;
+  if ((!isProfit && !orderType.startsWith('STP')) || now === undefined) return;
+  if ((action === 'BUY') === isProfit ? auxPrice.lt(now) : auxPrice.gt(now)) return;
   throw new OrderRefused(
-    `The ${isProfit ? 'take profit' : 'stop price'} ${auxPrice.toFixed()} is passed already: the last price is ${last.toFixed()}`,
+    `The ${isProfit ? 'take profit' : 'stop price'} ${auxPrice.toFixed()} is passed already: the ${watchedPrice} is ${now.toFixed()}`,
   );
 }

@@ -107,6 +107,8 @@ export interface OpenOrder {
   keepsNothing?: true;
   /** Its stop price moves along with the market, and the broker doesn't tell at which distance. */
   movesAlong?: true;
+  /** What its stop price is compared with, where that isn't the last trade. */
+  watchedPrice?: 'mark price' | 'index price';
   /** A trailing stop follows the market only once that has been at this price, and guards nothing before. */
   trailsFrom?: string;
   /** Its stop loss comes about once all of it has filled. */

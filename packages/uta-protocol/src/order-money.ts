@@ -76,7 +76,8 @@ export function moneyOf(operation: JsonForm<Operation>, { contract, resultingOrd
   // Who moves only the target of a stop reads what that would bring, not the loss that the stop goes on to take.
   const target = operation.action === 'modifyOrder' && !operation.changes.auxPrice ? decimalIfSet(operation.changes.takeProfit) : undefined;
   const limit = !target && ['LMT', 'STP LMT', 'LIT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
-  const waitsForPrice = waitsForTrigger(terms.orderType) && !(market && isStopReached(terms, market.now));
+  const isReached = market && !resultingOrder.watchedPrice && isStopReached(terms, market.now);
+  const waitsForPrice = waitsForTrigger(terms.orderType) && !isReached;
   const price = target ?? limit ?? (waitsForPrice ? triggerPriceOf(terms, market) : undefined);
   const quantity = tradableQuantity(resultingOrder, position);
   const money = price ? { price, amount: amountOf(traded, quantity, price) } : atMarket(traded, { side, quantity, market });

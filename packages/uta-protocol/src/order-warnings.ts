@@ -241,6 +241,6 @@ function priceWarning({ order, tpsl: exits, ...trade }: ResultingOrder, prices: 
   if (trade.attachedTo !== undefined) return undefined; // its entry is filled at another price than now
   const isWaitingPair = trade.orderId !== undefined && isExitPair({ order, tpsl: exits });
   const tpsl = isWaitingPair ? undefined : exits; // its profit ends the position that its stop guards
-  const problem = priceProblem({ order, ...(tpsl && { tpsl }) }, prices) ?? (tpsl && exitProblem(order, tpsl));
+  const problem = priceProblem({ ...trade, order, ...(tpsl && { tpsl }) }, prices) ?? (tpsl && exitProblem(order, tpsl));
   return problem && capitalize(problem);
 }

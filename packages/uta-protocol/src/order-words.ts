@@ -474,7 +474,10 @@ const moveWords = (action: string): [turn: string, from: string, profitTurn: str
       : ['moves', 'where it turned last', 'moves'];
 
 /** At which price, and when. */
-function priceWords({ order, movesAlong, trailsFrom }: WordedBrokerOrder, { money, bound, formats }: PriceWriting): string {
+function priceWords(
+  { order, movesAlong, trailsFrom, watchedPrice = 'price' }: WordedBrokerOrder,
+  { money, bound, formats }: PriceWriting,
+): string {
   const { action, orderType, lmtPrice, auxPrice, trailStopPrice, trailingPercent } = order;
   const priceFields = priceFieldsByType.get(orderType);
   if (orderType === 'MOC') return 'at the close of the market';
@@ -487,11 +490,11 @@ function priceWords({ order, movesAlong, trailsFrom }: WordedBrokerOrder, { mone
     const activation = trailsFrom === undefined ? '' : ` after it has been at ${money(trailsFrom)}`;
     const start = trailStopPrice === undefined ? '' : `, the stop beginning at ${money(trailStopPrice)}`;
     const movement = orderType === 'TRAIL LIMIT' ? ', a limit that moves along' : '';
-    return `once the price ${turn} by ${distance ?? 'an unknown distance'} from ${from}${activation}${start}, then ${then}${movement}`;
+    return `once the ${watchedPrice} ${turn} by ${distance ?? 'an unknown distance'} from ${from}${activation}${start}, then ${then}${movement}`;
   }
   if (!priceFields.includes('auxPrice')) return then;
   const trigger = auxPrice === undefined ? 'an unknown one' : money(auxPrice);
-  return `once the price ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}${movesAlong ? ', a stop that moves along' : ''}, then ${then}`;
+  return `once the ${watchedPrice} ${orderType.startsWith('STP') ? turn : profitTurn} to ${trigger}${movesAlong ? ', a stop that moves along' : ''}, then ${then}`;
 }
 
 /** What a change names, also where another version has written it. */

@@ -473,6 +473,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^The price is 100 now, so a stop at 105 would sell at once/,
   ],
   [
+    'a stop that watches another price than the last',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '105' } }],
+    { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(95), { watchedPrice: 'mark price' })] },
+    /at once/,
+    'missing',
+  ],
+  [
     'a take profit that was to be moved to where the price has got by now',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '99' } }],
     { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, { orderType: 'MIT', auxPrice: '120' }, { onlyReduces: true })] },

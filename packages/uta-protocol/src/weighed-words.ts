@@ -109,6 +109,10 @@ export function amountWords(
 export const totalWords = (total: OrderTotal, formats: NumberFormats): string =>
   `${total.amountAtBest ? '' : `${total.bound} `}${amountWords(total, formats)}`;
 
+/** What that price is, beside a stop that may watch another. */
+export const marketPriceName = ({ isDelayed }: MarketPrices, { watchedPrice }: Pick<BrokerOrder, 'watchedPrice'> = {}): string =>
+  isDelayed ? 'Price a while ago' : watchedPrice ? 'Last price' : 'Price now';
+
 /** What one costs now: "11.80 USD", or "0.50 to 9.50 USD" where the offers lie far apart. */
 export function marketPriceWords({ now, BUY, SELL, isWide }: MarketPrices, unit: string, { price }: NumberFormats): string {
   const ends = isWide ? [SELL, BUY] : [now];

@@ -3,7 +3,14 @@ import { endingSide, type HeldPosition } from '@corvask/uta-protocol/holding.ts'
 import { opensBesides } from '@corvask/uta-protocol/order-words.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import type { WeighedOperation } from '@corvask/uta-protocol/weighed-operation.ts';
-import { amountWords, failedReadingWords, marketPriceWords, shareWords, warningLines } from '@corvask/uta-protocol/weighed-words.ts';
+import {
+  amountWords,
+  failedReadingWords,
+  marketPriceName,
+  marketPriceWords,
+  shareWords,
+  warningLines,
+} from '@corvask/uta-protocol/weighed-words.ts';
 import type { ComponentChildren } from 'preact';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';
 import { averagePrice, factLine, moment, money, price, quotedText, wordFormats } from '../format.ts';
@@ -143,7 +150,7 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
     <dl class={`facts ${side === 'BUY' ? 'buys' : ''}`} aria-busy={isLoading}>
       {market !== undefined && (
         <Fact
-          name={market.isDelayed ? 'Price a while ago' : 'Price now'}
+          name={marketPriceName(market, one.resultingOrder)}
           text={marketPriceWords(market, priceUnit, wordFormats())}
           more={
             limit !== undefined

@@ -9,6 +9,7 @@ import {
   rawOrder,
   rememberAnswer,
   nonEmptyText,
+  watchedPriceIn,
   type ExchangeFamily,
   type FamilyLibrary,
   type Params,
@@ -121,6 +122,7 @@ export const bitget: ExchangeFamily = {
     const planType = nonEmptyText(rawOrder(order)['planType']);
     const stopLimit = positivePrice(rawOrder(order)['presetStopLossExecutePrice']);
     return {
+      stop: watchedPriceIn(rawOrder(order)['triggerType'] ?? rawOrder(order)['slTriggerBy']),
       takesProfit: planType?.includes('profit') === true,
       endsWithPosition: /profit|loss|moving/.test(planType ?? ''),
       stopLimit,

@@ -6,6 +6,7 @@ import {
   positivePrice,
   rawOrder,
   nonEmptyText,
+  watchedPriceIn,
   type ExchangeFamily,
   type Params,
   defaultFamily,
@@ -75,6 +76,7 @@ export const bybit: ExchangeFamily = {
   missingTerms: (order) => ({
     takesProfit: nonEmptyText(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
     stop: {
+      ...watchedPriceIn(watchedPriceOf(order)),
       ...(rawOrder(order)['stopOrderType'] === 'TrailingStop' && { movesAlong: true as const }), // the position knows the distance
       ...(order.symbol?.includes(':') && { exitsOnlyReduce: true as const }),
     },

@@ -9,6 +9,7 @@ import {
   rawOrder,
   takesProfit,
   nonEmptyText,
+  watchedPriceIn,
   type ExchangeFamily,
   type Params,
   defaultFamily,
@@ -19,8 +20,8 @@ const okxExitsId = (clientId: string) => `${clientId.slice(0, 12)}x${clientId.sl
 
 /** Whether a stop waits for the last price, the mark price or that of an index. */
 const watchedPriceOf = (stop: Order): string => {
-  const { slTriggerPxType, triggerPxType } = rawOrder(stop);
-  return nonEmptyText(slTriggerPxType) ?? nonEmptyText(triggerPxType) ?? 'last';
+  const { slTriggerPxType, triggerPxType, tpTriggerPxType } = rawOrder(stop);
+  return nonEmptyText(slTriggerPxType) ?? nonEmptyText(triggerPxType) ?? nonEmptyText(tpTriggerPxType) ?? 'last';
 };
 
 /** Its limit stays as it is, and so does the price that it waits for. */
@@ -95,6 +96,7 @@ export const okx: ExchangeFamily = {
     const isForWhole = Number(closeFraction) === 1; // it names no quantity, and sells whatever is there
     const stop = {
       ...filledMembers({ trailsFrom: positivePrice(activePx) }),
+      ...watchedPriceIn(watchedPriceOf(order)),
       ...(positivePrice(attached?.slTriggerPx) && { stopAwaitsRest: true as const }),
     };
     return { stopLimit, trail, stop, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };

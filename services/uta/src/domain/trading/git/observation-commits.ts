@@ -88,12 +88,12 @@ export const foreignOrdersMessage = (count: number): string => `[observed] ${cou
 /** Orders from elsewhere, or of this account whose answer was lost. From then on they are followed like any other. */
 export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
-  operations: observed.map(({ contract, order, clientOrderId, movesAlong, trailsFrom, tpsl }) =>
+  operations: observed.map(({ contract, order, clientOrderId, movesAlong, trailsFrom, watchedPrice, tpsl }) =>
     projectOperation({
       action: 'observeExternalOrder',
       contract,
       order,
-      ...filledMembers({ clientOrderId, movesAlong, trailsFrom, tpsl }),
+      ...filledMembers({ clientOrderId, movesAlong, trailsFrom, watchedPrice, tpsl }),
     }),
   ),
   results: observed.map(({ orderId, bookedQty, legs }) => ({
