@@ -66,7 +66,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     fee: text(order.fee.neg()),
     feeCcy: coinsOf(order.instId)[order.side === 'buy' && typeOf(instrument(order.instId)) === 'SPOT' ? 0 : 1],
     cTime: '1893456000000',
-    uTime: '1893456000000',
+    uTime: '1893499200000',
   });
   const ordersPage = (fields: Fields, isListed: (order: OkxOrder) => boolean) => {
     const listed = orders.filter((order) => isListed(order) && isOf(fields, order));

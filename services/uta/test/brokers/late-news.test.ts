@@ -59,15 +59,15 @@ const fillsAtNight = [
       return { opened, fill: () => (alpaca.setPrice('AAPL', 111), Object.assign(alpaca.orders[0]!, { filledAt: '2030-01-01T02:40:00Z' })) };
     },
   },
-  {
-    broker: 'OKX',
+  ...[{}, { sz: new Decimal(3), state: 'canceled' }].map((rest) => ({
+    broker: 'state' in rest ? 'OKX, which has cancelled the rest,' : 'OKX',
     nerithId: 'okx|SOL/USDT',
     open: async () => {
       const opened = await openOkxAccount();
       const { okx } = opened;
-      return { opened, fill: () => (okx.setPrice('SOL-USDT', 111), Object.assign(okx.orders[0]!, { fillTime: '1893465600000' })) };
+      return { opened, fill: () => (okx.setPrice('SOL-USDT', 111), Object.assign(okx.orders[0]!, { fillTime: '1893465600000', ...rest })) };
     },
-  },
+  })),
   {
     broker: 'Interactive Brokers',
     nerithId: 'ibkr|265598',
