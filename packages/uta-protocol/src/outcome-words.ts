@@ -45,7 +45,7 @@ export function outcomeWords(
   const fill = Number(filledQty) > 0 && [formats.number(filledQty ?? ''), price].filter(Boolean).join(' ');
   switch (status) {
     case 'submitted':
-      return 'waits at the broker';
+      return fill ? `filled ${fill}, and the rest waits at the broker` : 'waits at the broker';
     case 'filled':
       return fill ? `filled: ${fill}` : 'filled';
     case 'cancelled':

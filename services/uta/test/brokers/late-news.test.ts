@@ -160,6 +160,44 @@ test('what a cancelled order has filled is a trade, however late it is told', as
   expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 87', 'BUY 1 at 90']]);
 });
 
+test('what an order has filled is a trade while its rest waits, before that is sold, and once', async () => {
+  await using opened = await openOkxAccount();
+  const { okx, account, push } = opened;
+  const buy = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90' } as const;
+  account.stagePlaceOrder(buy);
+  const { orderId = '' } = (await push()).submitted[0]!;
+  const [order] = okx.orders;
+  const fill = (quantity: string, fillTime: string) => {
+    okx.fill(order!.ordId, quantity);
+    Object.assign(order!, { fillTime: String(Date.parse(fillTime)) });
+  };
+  await passMinutes(opened, 10);
+  fill('1', '2030-01-01T00:10:00Z');
+  await passMinutes(opened, 7);
+  expect(account.git.tradeHistory()).toMatchObject([{ quantity: '1', price: '90', filledAt: '2030-01-01T00:10:00.000Z' }]);
+  expect(account.git.log()[0]?.operations).toMatchObject([
+    { change: expect.stringMatching(/→ filled 1 at 90, and the rest waits at the broker$/) },
+  ]);
+  // Hundreds of parts are a few commits.
+  for (let part = 0; part < 60; part += 1) {
+    fill('0.01', '2030-01-01T01:10:00Z');
+    await passMinutes(opened, 1);
+  }
+  expect(account.git.commitCount).toBeLessThan(6);
+  fill('0.4', '2030-01-01T01:20:00Z');
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'MKT', totalQuantity: '2', lmtPrice: undefined });
+  await push();
+  const [sale, ...purchases] = trades(account);
+  expect(sale).toMatch(/^SELL 2 /);
+  const bought = () => Decimal.sum(...account.git.tradeHistory().map(({ side, quantity }) => (side === 'BUY' ? quantity! : 0))).toFixed();
+  expect(bought()).toBe('2');
+  account.stageCancelOrder({ orderId });
+  await push();
+  await passMinutes(opened, 60);
+  expect([statuses(account).toSorted(), trades(account), bought()]).toEqual([['cancelled', 'filled'], [sale, ...purchases], '2']);
+  expect(account.git.status().refused).toBeUndefined();
+});
+
 test('an order that the broker has told as cancelled, and then lists again, waits and can be cancelled', async () => {
   await using opened = await openAlpacaAccount();
   const { alpaca, account, push } = opened;

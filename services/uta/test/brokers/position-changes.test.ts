@@ -736,7 +736,10 @@ test('a change that turns out to be the work of an order from elsewhere is told 
   alpaca.fill(id, 6);
   await passMinutes(opened);
   expect(toldBy(account)).toBeUndefined();
-  expect(account.git.tradeHistory()).toMatchObject([{ quantity: '10', price: '50', source: 'external' }]);
+  expect(account.git.tradeHistory()).toMatchObject([
+    { quantity: '6', price: '50', source: 'external' },
+    { quantity: '4', price: '50', source: 'external' },
+  ]);
   await account.close();
 });
 

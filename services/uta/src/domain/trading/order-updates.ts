@@ -2,10 +2,10 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, isWorking } from '@corvask/uta-protocol/holding.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
-import { countedQuantity, signed } from './git/fills.ts';
+import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
 import { idleOrders, isForestalled, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
 import { forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
@@ -20,6 +20,10 @@ export interface OrderUpdatesOptions {
 }
 
 const minute = 60_000;
+
+/** So long after an order that goes on has filled a part the ledger hears of that, and so long after that of all further ones together. */
+const firstPartMs = 5 * minute;
+const furtherPartsMs = 30 * minute;
 
 /** For so long a list may still hold an order that has ended. */
 export const listLagMs = minute;
@@ -40,6 +44,8 @@ export class OrderUpdateFinder {
   hasStopsToWatch = false;
   /** What the ledger has heard of orders last that fitted their position since, or have another problem by now: that is news again. */
   readonly #outdatedNews = new WeakSet<OperationResult>();
+  /** Since when an order has filled more than this, which the ledger has counted last. */
+  readonly #partsSince = new WeakMap<OrderRecord | CountedFills, number>();
   /** When orders that have ended are asked for again, and how long the pause is until then, by what the ledger has heard of each last. */
   readonly #endedLooks = new WeakMap<OperationResult, { dueAt: number; pauseMs: number }>();
 
@@ -82,18 +88,30 @@ export class OrderUpdateFinder {
     });
   }
 
-  /** Orders that have filled a part and go on, where written options are covered by more or less with that. All else has time until the order ends. */
+  /**
+   * Orders that have filled a part some minutes ago and go on. Where written options are covered by more or less with that, it has no time. The commit
+   * tells the quantity with the account.
+   */
   partFillUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
-    const { orders, lostCovers } = this.#options.git;
-    const fills = openOrders.filter(isWorking).flatMap(({ orderId, contract, order }) => {
+    const { git, clock } = this.#options;
+    const { orders, lostCovers } = git;
+    const now = clock.elapsed();
+    const fills = openOrders.filter(isWorking).flatMap((open) => {
+      const { orderId, contract, order } = open;
       const known = orders.find(orderId);
-      const added = known && decimalIfSet(order.filledQuantity)?.sub(countedQuantity(known));
-      return added?.gt(0) ? [{ orderId, contract, size: signed(order.action, added) }] : [];
+      if (!known) return [];
+      const added = untoldQuantity(known, open);
+      if (added.lte(0)) return [];
+      const counted = known.fills ?? known;
+      const since = this.#partsSince.get(counted) ?? now;
+      this.#partsSince.set(counted, since);
+      const isDue = now - since >= (known.fills ? furtherPartsMs : firstPartMs);
+      return [{ orderId, contract, size: signed(order.action, added), isDue }];
     });
     const symbols = [...new Set(fills.map(({ contract }) => contract.symbol))];
     const changed = symbols.filter((symbol) => lostCovers.isChangedBy(symbol, fills));
-    return fills.flatMap(({ orderId, contract: { symbol } }): OrderStatusUpdate[] =>
-      changed.includes(symbol) ? [{ orderId, symbol, previousStatus: 'submitted', currentStatus: 'submitted' }] : [],
+    return fills.flatMap(({ orderId, contract: { symbol }, isDue }): OrderStatusUpdate[] =>
+      isDue || changed.includes(symbol) ? [{ orderId, symbol, previousStatus: 'submitted', currentStatus: 'submitted' }] : [],
     );
   }
 

@@ -1,4 +1,4 @@
-// What orders for coins have filled and the ledger doesn't count yet: it hears of that once they have ended, or with its next commit.
+// What orders for coins have filled and the ledger doesn't count yet: it hears of that some minutes later, or with its next commit.
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';

@@ -1067,7 +1067,10 @@ describe('holdings without a known cost', () => {
     broker.fillOrder(orderId);
     await account.orderSync.sync();
     await account.reader.getPositions();
-    expect(account.git.tradeHistory()).toMatchObject([{ side: 'BUY', quantity: '10', source: 'external' }]);
+    expect(account.git.tradeHistory()).toMatchObject([
+      { side: 'BUY', quantity: '7', source: 'external' },
+      { side: 'BUY', quantity: '3', source: 'external' },
+    ]);
     expect(account.git.orderHistory()).toMatchObject([{ status: 'filled', filledQty: '10' }]);
   });
 

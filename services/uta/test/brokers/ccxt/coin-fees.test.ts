@@ -33,12 +33,18 @@ async function bookedAt({ reader, git }: UnifiedTradingAccount) {
 const limit = { action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '100', tif: 'GTC' } as const;
 
 const one = 'order: BUY 1 at 100';
+const [firstPart, secondPart] = ['order: BUY 0.4 at 100', 'order: BUY 0.6 at 100'];
 const cases: [exchange: string, trades: string[], costOfPart: string, cost: string][] = [
-  ...['okx', 'bybit', 'gate', 'cryptocom'].map((exchange): (typeof cases)[number] => [exchange, [one], '100.2004', '100.2004']),
+  ...['okx', 'bybit', 'gate', 'cryptocom'].map((exchange): (typeof cases)[number] => [
+    exchange,
+    [secondPart, firstPart],
+    '100.2004',
+    '100.2004',
+  ]),
   // It doesn't tell the fee of an order that waits, so that of the first part has an entry.
-  ['bitget', [one, 'reconcile: SELL 0.0008 at 100'], '100.0000', '100.1202'],
+  ['bitget', [secondPart, 'reconcile: SELL 0.0008 at 100', firstPart], '100.0000', '100.1202'],
   // Its orders tell none.
-  ['binance', ['reconcile: SELL 0.0012 at 100', one, 'reconcile: SELL 0.0008 at 100'], '100.0000', '100.0000'],
+  ['binance', ['reconcile: SELL 0.0012 at 100', secondPart, 'reconcile: SELL 0.0008 at 100', firstPart], '100.0000', '100.0000'],
 ];
 
 test.for(cases)('a purchase at %s that fills in parts around a restart', async ([exchange, trades, costOfPart, cost]) => {

@@ -117,7 +117,7 @@ function outlivingExitIds({ okx }: Opened, instId: string): string[] {
 async function settle({ account, okx, clock }: Opened): Promise<void> {
   okx.heal();
   for (let look = 0; look < 8; look += 1) {
-    await pause(60_000, clock);
+    await pause(5 * 60_000, clock);
     await account.orderSync.observeExternalOrders();
     await account.orderSync.sync();
     await account.reader.getPositions();
@@ -151,9 +151,13 @@ test('broker and ledger tell the same, nothing goes out twice, and no exit outli
       expect(pending.toSorted()).toEqual(waiting.toSorted());
 
       const fills = okx.orders
-        .filter(({ accFillSz, state }) => accFillSz.gt(0) && state !== 'partially_filled')
+        .filter(({ accFillSz }) => accFillSz.gt(0))
         .map(({ side, instId, accFillSz, avgPx }) => `${side.toUpperCase()} ${inCoins(instId, accFillSz).toFixed()} at ${avgPx.toFixed()}`);
-      const trades = account.git.tradeHistory(1000).map((trade) => `${trade.side} ${trade.quantity} at ${trade.price}`);
+      const trades = [...Map.groupBy(account.git.tradeHistory(1000), ({ orderId }) => orderId).values()].map((parts) => {
+        const size = Decimal.sum(...parts.map((part) => part.quantity!));
+        const value = Decimal.sum(...parts.map((part) => new Decimal(part.quantity!).mul(part.price!)));
+        return `${parts[0]!.side} ${size.toFixed()} at ${value.div(size).toFixed()}`;
+      });
       expect(trades.toSorted()).toEqual(fills.toSorted());
     }),
     { numRuns: 12 },

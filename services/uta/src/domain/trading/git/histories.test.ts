@@ -307,6 +307,20 @@ test('coins of a trade without a price count once, also when they were booked as
   ]);
 });
 
+test.for([
+  ['filled', '3', ['2 at undefined', '1 at 100']],
+  ['cancelled', '1', ['1 at 100']],
+] as const)('a part that had filled at a price counts once when its order is %s without one', ([status, filledQty, trades]) => {
+  const order = Object.assign(copyOrder(buy(3).order), { filledQuantity: new Decimal(1) });
+  const open = { contract: stock('AAPL'), order, orderId: '1', orderState: { status: 'Submitted' }, avgFillPrice: '100' };
+  const commits = [
+    ...commitsOf([[[buy(3), submitted('1')]], sync(submitted('1'))], { ...emptyState, pendingOrders: [open] }),
+    ...commitsOf([[], [], sync({ status, orderId: '1', filledQty })]).slice(2),
+  ];
+  const rows = ledgerOf(commits).tradeHistory();
+  expect(rows.map(({ quantity, price }) => `${quantity} at ${price}`)).toEqual(trades);
+});
+
 test('a sale by a stop is told from one that was pressed', () => {
   const stop = placeOperation('SELL', 1, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(90) });
   const tpsl = { takeProfit: { price: '110' }, stopLoss: { price: '90' } };
