@@ -1404,6 +1404,11 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   const [ibm, abroad] = [instrument('IBM'), instrument('VWRA', { primaryExchange: 'LSEETF' })];
   expect(hoursFor(placing('BUY', 1, limit(90), ibm), placing('BUY', 1, { tif: 'GTC' }, instrument('F')))).toEqual([atOpening]);
   const expired = { ...call, lastTradeDateOrContractMonth: '20300104' };
+  const [afterClose] = weigh([placing('BUY', 1, {}, expired)] as never as Operations, {
+    ...account,
+    now: Date.parse('2030-01-04T21:05Z'),
+  }).operations;
+  expect(afterClose?.warnings).toContainEqual(expect.stringMatching(/^The market has closed on its last day/));
   for (const other of [
     placing('SELL', 1, {}, expired),
     placing('BUY', 1, {}, coin),

@@ -176,7 +176,7 @@ export class Weighing {
       share: typeof share === 'string' ? undefined : share,
     };
     const { now, isPaper } = this.#readings;
-    const terms = { formats: this.#formats, now, missingReadings: this.#missingReadings };
+    const terms = { formats: this.#formats, now, nextOpening: this.#readings.nextOpening, missingReadings: this.#missingReadings };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
       next: this.#operations.slice(this.#weighed.length + 1),

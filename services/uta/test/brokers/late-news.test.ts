@@ -29,6 +29,21 @@ const trades = ({ git }: UnifiedTradingAccount) =>
   git.tradeHistory().map(({ side, quantity, price = 'an unknown price' }) => `${side} ${quantity} at ${price}`);
 const statuses = ({ git }: UnifiedTradingAccount) => git.orderHistory().map(({ status }) => status);
 
+test('an order whose day was over while nobody looked has ended unfilled, if as much is held as before', async () => {
+  await using opened = await openGatewayAccount();
+  const { gateway, account, push } = opened;
+  const buy = { nerithId: 'ibkr|265598', action: 'BUY', totalQuantity: '2', tif: 'DAY' } as const;
+  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+  await push();
+  await passMinutes(opened, 40);
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '50' });
+  await push();
+  gateway.orders.splice(1);
+  await passMinutes(opened, 10);
+  expect(statuses(account)).toEqual(['cancelled', 'filled']);
+  expect(account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(/ended unfilled/)], outcomes: ['expired'] }]);
+});
+
 test('a stop that was filled over night, of which the gateway tells nothing the next day, has ended with an unknown outcome', async () => {
   await using opened = await openGatewayAccount();
   const { gateway, account, push } = opened;

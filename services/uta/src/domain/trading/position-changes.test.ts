@@ -29,7 +29,7 @@ test('a broker that lists thousands of positions out of the blue doesn’t hold 
       readOrder: async () => undefined,
     },
   );
-  git.positionBook.open(held, true);
+  git.positionBook.open(held, new Date(0).toISOString());
   const changes = new PositionChanges({
     git,
     clock: manualClock(),

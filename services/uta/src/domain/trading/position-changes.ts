@@ -118,9 +118,9 @@ export class PositionChanges {
     if (!isCurrent()) return;
     const { positionBook, commitCount } = this.#options.git;
     const positions = this.#countedOf(all);
-    if (!positionBook.isOpen && positions.length === 0 && commitCount === 0) positionBook.open([], false);
+    if (!positionBook.isOpen && positions.length === 0 && commitCount === 0) positionBook.open([]);
     const changes = positionBook.isOpen ? this.#changesIn(positions) : [];
-    if (changes.length === 0 && positions.length > 0 && !positionBook.isStored) {
+    if (changes.length === 0 && positions.length > 0 && !positionBook.storedAt) {
       if (this.#lastingOf([{ name: sizesName(positions) }]).length > 0) await this.#beginWith(positions, isCurrent);
       return;
     }

@@ -360,7 +360,7 @@ export class LedgerOrders {
     }
     if (isWhole) this.#addState(commit, placeBefore); // most likely they had filled that before it went out
     this.#settleExits(commit);
-    if (isOpening(commit)) this.fills.positionBook.open(commit.stateAfter.positions, true);
+    if (isOpening(commit)) this.fills.positionBook.open(commit.stateAfter.positions, commit.timestamp);
     this.#previousCommit = commit;
   }
 

@@ -27,22 +27,22 @@ export class PositionBook {
   #sizes: Map<string, Decimal> | undefined;
   /** By `nerithId`, what was traded: a broker may list it only later. */
   readonly tradedContracts = new Map<string, Contract>();
-  /** Whether a commit tells with what it began. */
-  isStored = false;
+  /** The time of the commit that tells with what it began. */
+  storedAt: string | undefined;
 
   get isOpen(): boolean {
     return this.#sizes !== undefined;
   }
 
   /** Counts from these positions on. */
-  open(positions: readonly Position[], isStored: boolean): void {
-    this.isStored = isStored;
+  open(positions: readonly Position[], storedAt?: string): void {
+    this.storedAt = storedAt;
     this.#sizes = sizesOf(positions.filter(isCounted));
   }
 
   close(): void {
     this.#sizes = undefined;
-    this.isStored = false;
+    this.storedAt = undefined;
   }
 
   add(contract: Partial<Contract>, change: Decimal): void {
