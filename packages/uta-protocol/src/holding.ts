@@ -481,11 +481,15 @@ interface OpenOrderWithPrices extends AnyOpenOrder {
  * The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. Some do so beside a stop, too,
  * unless the new one has exits.
  */
-export function crossingOrders<O extends OpenOrderWithPrices>(orders: readonly O[], { contract, order, tpsl }: OpenOrderWithPrices): O[] {
+export function crossingOrders<O extends OpenOrderWithPrices>(
+  orders: readonly O[],
+  { contract, order, orderId, tpsl }: OpenOrderWithPrices,
+): O[] {
   const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
-    if (other.refusesOtherSide && isOption(contract)) return true; // at any price
+    // At any price, unless it waits beside the other one already, or is to be an exit of that.
+    if (other.refusesOtherSide && isOption(contract) && !orderId && !order.parentId) return true;
     if (!isInMarket({ contract, order }) || !isInMarket(other)) {
       return other.refusesOtherSide === true && [order, other.order].some(isAtMarket) && tpsl === undefined;
     }

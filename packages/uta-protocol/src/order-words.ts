@@ -278,7 +278,7 @@ function warningTerms(
   context: WordsContext,
   addsQuantity = true,
 ): OperationWords['terms'] {
-  const { contract, order, tpsl } = one;
+  const { contract, order } = one;
   const { position, openOrders = [], formats = plainFormats } = context;
   const turn = turnTerm(one, context);
   const terms = turn ? [turn] : [];
@@ -296,7 +296,7 @@ function warningTerms(
     terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
   }
   if (addsQuantity) terms.push(...shrinkTerms(one, context));
-  const crossing = crossingOrders(others, { contract, order, tpsl });
+  const crossing = crossingOrders(others, one);
   if (crossing.length > 0) {
     const refusal = crossing.some(({ refusesOtherSide }) => refusesOtherSide) ? ', so the broker will refuse it' : '';
     terms.push({ name: 'while', text: `an order the other way is open${refusal}: ${ordersSentence(crossing, formats)}` });

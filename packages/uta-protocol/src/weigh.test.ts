@@ -354,6 +354,23 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /promised to other orders already, so it may be refused or sell too much/,
     ...(quantity > 5 ? ([] as const) : (['missing'] as const)),
   ]),
+  ...(
+    [
+      ['a purchase of options whose stop waits beside it', { action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '6' } }],
+      ['a stop that is to wait for such a purchase', placing('SELL', 2, { ...stop(3), parentId: 7 }, call)],
+    ] as const
+  ).map(([about, operation]): [string, object[], Account, RegExp, 'missing'] => [
+    about,
+    [operation],
+    {
+      orders: [
+        waitingOrder('1', 'BUY', 2, limit(5), { contract: call, refusesOtherSide: true }),
+        waitingOrder('2', 'SELL', 2, { ...stop(4), parentId: 7 }, { contract: call, refusesOtherSide: true, attachedTo: '1' }),
+      ],
+    },
+    /the broker will refuse it/,
+    'missing',
+  ]),
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
