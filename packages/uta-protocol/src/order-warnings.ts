@@ -74,7 +74,6 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, nextOpeni
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
   const closesAll = close !== undefined && close.quantity === undefined;
-  const whenPlaced = exitsOpeningLater.some(({ orderId }) => orderId === '') ? ' once it waits' : '';
   return [
     // What follows holds once the limit lets the order through: a pause may be over by the time the owner decides in his chat.
     limitWarning(warned, missingReadings),
@@ -95,10 +94,17 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, nextOpeni
     ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
-    exitsOpeningLater.length > 0 &&
-      `Once your position has ended, another order would open a new one: ${ordersSentence(exitsOpeningLater, formats)}. Cancel that order${whenPlaced}. If you place it anew, it opens none.`,
+    exitsOpeningLater.length > 0 && openingLaterWarning(operation, exitsOpeningLater, formats),
     ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
   ].filter((text) => typeof text === 'string');
+}
+
+function openingLaterWarning(operation: WarnedOperation['operation'], orders: readonly BrokerOrder[], formats: NumberFormats): string {
+  if (operation.action === 'modifyOrder' && orders.every(({ orderId }) => orderId === operation.orderId)) {
+    return 'Once your position has ended, this order would open a new one. Cancel it, and place it anew: then it opens none.';
+  }
+  const whenPlaced = orders.some(({ orderId }) => orderId === '') ? ' once it waits' : '';
+  return `Once your position has ended, another order would open a new one: ${ordersSentence(orders, formats)}. Cancel that order${whenPlaced}. If you place it anew, it opens none.`;
 }
 
 /** While something can't be read, the owner is told that in place of what follows from it. */

@@ -81,9 +81,13 @@ function exitsToCount({
   tpsl: { takeProfit, stopLoss } = {},
 }: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>): WaitingOrder[] {
   if (!takeProfit && !stopLoss) return [];
-  // That of a perpetual is the stop: it may open a position once others have ended theirs.
-  const isProfit = takeProfit && !(stopLoss && contract.secType === 'CRYPTO_PERP');
-  const price = isProfit ? { orderType: 'LMT', lmtPrice: takeProfit.price } : { orderType: 'STP', auxPrice: stopLoss?.price ?? '' };
+  // Those of a perpetual wait for their price, and may open a position once others have ended theirs: the stop rather than the profit.
+  const isPerpetual = contract.secType === 'CRYPTO_PERP';
+  const profit = takeProfit && !(stopLoss && isPerpetual) ? takeProfit.price : undefined;
+  const price =
+    profit === undefined || isPerpetual
+      ? { orderType: profit ? 'MIT' : 'STP', auxPrice: profit ?? stopLoss?.price ?? '' }
+      : { orderType: 'LMT', lmtPrice: profit };
   const { orderId, parentId, ocaGroup, goodTillDate, outsideRth, totalQuantity = '0' } = order;
   const action = order.action === 'BUY' ? 'SELL' : 'BUY';
   return [

@@ -323,6 +323,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       ['a higher stop beside one for all that is held', forWhole, [addingWithStop(95)], false],
       ['a higher stop, behind which that for all moves', forWhole, [addingWithStop(95), moving('1', 96)], true],
       ['a lower stop beside one for what was held before', { order: order('SELL', 5, stop(90)) }, [addingWithStop(85)], false],
+      [
+        'a target beside a stop for all that is held',
+        forWhole,
+        [placing('BUY', 2, {}, perpetual, { tpsl: { takeProfit: { price: '110' } } })],
+        true,
+      ],
     ] as const
   ).map(([about, terms, operations, isTold]): [string, object[], Account, RegExp, 'missing'?] => [
     `more of a perpetual with ${about}`,
@@ -334,6 +340,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     },
     /Once your position has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
     ...(isTold ? ([] as const) : (['missing'] as const)),
+  ]),
+  ...[85, 92].map((price): [string, object[], Account, RegExp, 'missing'?] => [
+    `the stop of a further purchase of a perpetual, which moves to ${price} beside one for all at 90`,
+    [moving('2', price)],
+    {
+      held: [{ ...holding(7), contract: perpetual }],
+      orders: [
+        waitingOrder('1', 'SELL', 0, {}, { contract: perpetual, onlyReduces: true, ...forWhole }),
+        waitingOrder('2', 'SELL', 2, stop(95), { contract: perpetual, opensPosition: false }),
+      ],
+    },
+    /^Once your position has ended, this order would open a new one\./,
+    ...(price < 90 ? ([] as const) : (['missing'] as const)),
   ]),
   [
     'two targets that together end a perpetual beside a stop that could open a position',

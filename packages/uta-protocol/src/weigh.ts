@@ -231,8 +231,7 @@ export class Weighing {
     const { positions = [], orders = [] } = situationAfter(this.#situation, operation, isEntry);
     const comesWithEntry = ({ opensPosition }: BrokerOrder) => opensPosition === false && this.#readings.exitsMayOpen === true;
     const marked = orders.map((one) => (one.orderId || comesWithEntry(one) ? one : { ...one, onlyReduces: true as const }));
-    const opening = exitsOpeningAfterOthers(marked, { contract, quantity: '0' }, positionOf(positions, contract) ?? position);
-    return opening.filter(({ orderId }) => !('orderId' in operation && orderId === operation.orderId));
+    return exitsOpeningAfterOthers(marked, { contract, quantity: '0' }, positionOf(positions, contract) ?? position);
   }
 
   result(): Weighed {
