@@ -288,7 +288,8 @@ function obligationsAddedBy(
     // Who cancels what waits to be written needs to buy nothing back. What the same commit writes is chosen with it.
     const isAtBroker = ({ contract }: Holding) =>
       course.situation.orders?.some((one) => one.orderId !== '' && one.contract.nerithId === contract.nerithId) === true;
-    const waiting = written.filter((one) => one.size.gte(0) && (!isWriting || (one !== own && isAtBroker(one))));
+    const mayTakeCover = (one: Holding) => one !== own && before.quantity.isZero() && isAtBroker(one);
+    const waiting = written.filter((one) => one.size.gte(0) && (!isWriting || mayTakeCover(one)));
     const isWaitingToBlame =
       waiting.length > 0 && obligationWith((one) => (waiting.includes(one) ? one.size : sizeBeside(one))).quantity.lte(before.quantity);
     const uncovered = isWaitingToBlame ? waiting : written.filter(isWriting ? goesOnWithout : losesCover);

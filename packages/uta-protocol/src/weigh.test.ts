@@ -952,6 +952,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL .* Cancel the order for AAPL call 90 2030-02-15 first\.$/,
   ],
   [
+    'a put beside another one from before that waits to be written, too',
+    [placing('SELL', 1, {}, put)],
+    { orders: [waitingOrder('1', 'SELL', 1, limit(3), { contract: option('P', 80), opensPosition: true })] },
+    /^In all, you may have to buy 200 AAPL .* however little they are worth then\.$/,
+  ],
+  [
     'a sale of the shares behind calls of which one is written, and the others wait',
     [closing()],
     {
