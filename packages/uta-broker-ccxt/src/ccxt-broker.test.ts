@@ -377,8 +377,10 @@ test('of a stop that takes profit, too, a change of one price leaves all of the 
   expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(101) })).toMatchObject({
     error: expect.stringContaining('The stop price 101 is passed already: the mark price is 100'),
   });
+  okx.fail({ request: /account\/positions/, act: 'hang', times: Infinity });
+  expect(await broker.modifyOrder(orderId, { auxPrice: new Decimal(86) })).toMatchObject({ success: true });
   okx.heal();
-  expect(pair.fields).toMatchObject({ tpTriggerPx: '115', tpOrdPx: '114', slTriggerPx: '85', ...watched });
+  expect(pair.fields).toMatchObject({ tpTriggerPx: '115', tpOrdPx: '114', slTriggerPx: '86', ...watched });
   expect(await broker.modifyOrder(orderId, { takeProfit: '95' })).toMatchObject({
     error: expect.stringContaining('The take profit 95 is passed already'),
   });

@@ -286,8 +286,8 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const trigger = waitsForPrice && !wasSetOff ? auxPrice.toFixed() : undefined;
     const watchedPrice = takeProfit === undefined ? record.openOrder.watchedPrice : undefined;
     // A position counts at the mark price.
-    const readPrice = async () => (watchedPrice ? decimalOf((await positionsIn(key))[0]?.marketPrice) : lastPriceIfTold(key));
-    const now = newTriggers.length > 0 ? await readPrice() : undefined;
+    const readPrice = async () => (watchedPrice ? decimalOf((await positionsIn(key))[0]?.marketPrice) : lastPrice(key));
+    const now = newTriggers.length > 0 ? await resultIfWithin(readPrice(), maxAnswerWaitMs, clock) : undefined;
     for (const one of newTriggers) assertTriggerAhead(one, now, watchedPrice);
     const type = isSetDecimal(changedTo.lmtPrice) ? 'limit' : 'market';
     const form = family.changeRequest?.({ ...record.openOrder, order: changedTo }, type, trigger, record.libraryOrder);
