@@ -352,11 +352,12 @@ function placeOnWay({ order }: AnyOpenOrder, way: 1 | -1): number {
   return price ? -way * price.toNumber() : Infinity;
 }
 
-/** Whether one exit may have ended the position when the price comes to another one. */
-function mayComeFirst(one: AnyOpenOrder, other: AnyOpenOrder, { action }: PositionEnd): boolean {
-  if (isStop(one) !== isStop(other) || isExitPair(one)) return true;
-  const way = isStop(other) === (action === 'SELL') ? -1 : 1;
-  return placeOnWay(one, way) >= placeOnWay(other, way);
+/** Tells of an exit whether it may have ended the position when the price comes to the last one of these. */
+function mayComeBefore(others: readonly AnyOpenOrder[], { action }: PositionEnd): (one: AnyOpenOrder) => boolean {
+  const placeOf = (one: AnyOpenOrder) => placeOnWay(one, isStop(one) === (action === 'SELL') ? -1 : 1);
+  const lastPlace = others.reduce((last, one) => Math.min(last, placeOf(one)), Infinity);
+  const areStops = new Set(others.map(isStop));
+  return (one) => isExitPair(one) || areStops.has(!isStop(one)) || placeOf(one) >= lastPlace;
 }
 
 /** In the order in which a price comes to them that goes up (1) or down (-1). */
@@ -586,7 +587,7 @@ export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly
   const onlyReducing = ordersReducing(orders, end);
   const others = orders.filter((one) => !onlyReducing.includes(one));
   const mayOpen = others.filter((one) => wouldEnd(one, end) && mayOpenAfterOthers(one));
-  const reducing = onlyReducing.filter((one) => mayOpen.some((other) => mayComeFirst(one, other, end)));
+  const reducing = onlyReducing.filter(mayComeBefore(mayOpen, end));
   if (reducing.length === 0 || end.rest.isZero()) return [];
   const endsAll = reducing.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as a stop from an exchange's own app
   const rest = endsAll ? zero : Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
