@@ -456,15 +456,20 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
   return unfilledSumOfGroups([...ending, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
-/** The limit orders that only reduce a position, if a new order makes them too much together: their exchange makes some smaller, or cancels them. */
-export function ordersToShrink<O extends AnyOpenOrder>(
+/**
+ * The exits of the same kind that only reduce a position, if they are too much together with a new one. Of limit orders the exchange makes some smaller, or
+ * cancels them; of two stops the second finds nothing.
+ */
+export function exitsSharing<O extends AnyOpenOrder>(
   orders: readonly O[],
   { contract, order }: AnyOpenOrder,
   position: ClosedPosition | null | undefined,
 ): O[] {
-  if (!position || order.action !== endingSide(position) || waitsForTrigger(order.orderType ?? '')) return [];
-  const others = ordersReducing(orders, { contract, action: order.action }).filter((one) => !waitsForPrice(one));
-  return unfilledSumOfGroups([...others, { order }]).gt(decimalOrZero(position.quantity)) ? others : [];
+  if (!position || order.action !== endingSide(position)) return [];
+  const kindOf = ({ orderType = '' }: AnyOpenOrder['order']) => `${limitsLoss(orderType)} ${waitsForTrigger(orderType)}`;
+  const others = ordersReducing(orders, { contract, action: order.action }).filter((one) => kindOf(one.order) === kindOf(order));
+  const isForAll = others.some((one) => decimalIfSet(one.order.totalQuantity) === undefined);
+  return isForAll || unfilledSumOfGroups([...others, { order }]).gt(decimalOrZero(position.quantity)) ? others : [];
 }
 
 /** Whether an order of this type waits for a price at which the position has lost. */

@@ -390,6 +390,21 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /the broker will refuse it/,
     'missing',
   ]),
+  ...[
+    { about: 'a stop below another one', terms: stop(80), other: perpetualStop },
+    {
+      about: 'a stop below a sale that may open a position',
+      terms: stop(80),
+      other: waitingOrder('1', 'SELL', 5, limit(120), { contract: perpetual }),
+    },
+    { about: 'a target above a stop', terms: limit(120), other: perpetualStop, isQuiet: true },
+  ].map(({ about, terms, other, isQuiet }): [string, object[], Account, RegExp, 'missing'?] => [
+    `${about}, each for all of a perpetual`,
+    [placing('SELL', 5, terms, perpetual)],
+    { held: [{ ...holding(5), contract: perpetual }], orders: [other === perpetualStop ? { ...other, onlyReduces: true } : other] },
+    /promised to other orders already, and once they have ended your position, it does nothing and opens no new one: Sell 5 /,
+    ...(isQuiet ? (['missing'] as const) : ([] as const)),
+  ]),
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
