@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { commitLog } from './commit-log.ts';
 import { LedgerOrders } from './ledger-orders.ts';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
-import { placeOperation, pushAll, simulatedLedger, stock } from './simulated-ledger-fixture.ts';
+import { placeOperation, pushAll, simulatedLedger, stateOf, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
 
 const commit = (n: number, ...operations: Operation<WireOrder>[]): GitCommit<WireOrder> => ({
@@ -98,4 +98,15 @@ test.for([
   await pushAll(git, order);
   await git.sync([{ orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus }], lastKnownState([]));
   expect(git.status().refused).toMatchObject([{ outcomes: [outcome] }]);
+});
+
+test('an order that has filled by other terms than it was sent with was changed before', async () => {
+  const broker = new MockBroker();
+  const git = simulatedLedger(broker);
+  const limit = placeOperation('BUY', 1, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
+  const orderId = (await pushAll(git, limit)).submitted[0]?.orderId ?? '';
+  await pushAll(git, { action: 'modifyOrder', orderId, changes: { lmtPrice: new Decimal(95) } });
+  const filled = { previousStatus: 'submitted', currentStatus: 'filled', filledQty: '1', filledPrice: '94' } as const;
+  await git.sync([{ orderId, symbol: 'AAPL', ...filled }], await stateOf(broker, []));
+  expect(git.log().at(-1)?.operations[0]?.change).toMatch(/at 90 USD or less, .* → changed, and filled: 1 at 94$/);
 });

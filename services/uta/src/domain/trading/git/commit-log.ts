@@ -108,7 +108,9 @@ function formatOperationChange(
       ? 'changed, and since then '
       : operation.action === 'placeOrder' && result?.wasChangedThere
         ? 'changed at the broker, and '
-        : '';
+        : result?.wasChangedBefore
+          ? 'changed, and '
+          : '';
   const traded = settled || closed || ('contract' in operation ? operation : orders.orderOf(operation));
   return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats, traded ? traded.contract : undefined)}`;
 }

@@ -62,7 +62,10 @@ export const mayHaveUncountedFillMs = 10 * 60_000;
 /** For so long a broker may tell more of an order that has ended. */
 const lateNewsMs = 24 * 60 * 60_000;
 
-export type OrderOutcome = OperationResult & OrderEnding & Pick<OrderRecord, 'wasChangedThere'>;
+export interface OrderOutcome extends OperationResult, OrderEnding, Pick<OrderRecord, 'wasChangedThere'> {
+  /** It has filled by other terms than those that it was sent with. */
+  wasChangedBefore?: true;
+}
 
 type OperationOf<Action extends Operation['action']> = Extract<Operation<WireOrder>, { action: Action }>;
 
@@ -340,6 +343,7 @@ export class LedgerOrders {
       ...(hasNews && { status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) }),
       ...endingOf(order),
       ...(order.wasChangedThere && { wasChangedThere: true }),
+      ...(operation.action === 'placeOrder' && order.terms !== operation && Number(filledQty) > 0 && { wasChangedBefore: true }),
     };
   }
 
