@@ -353,7 +353,7 @@ function placeOnWay({ order }: AnyOpenOrder, way: 1 | -1): number {
 }
 
 /** Tells of an exit whether it may have ended the position when the price comes to the last one of these. */
-function mayComeBefore(others: readonly AnyOpenOrder[], { action }: PositionEnd): (one: AnyOpenOrder) => boolean {
+export function mayComeBefore(others: readonly AnyOpenOrder[], { action }: { action: string }): (one: AnyOpenOrder) => boolean {
   const placeOf = (one: AnyOpenOrder) => placeOnWay(one, isStop(one) === (action === 'SELL') ? -1 : 1);
   const lastPlace = others.reduce((last, one) => Math.min(last, placeOf(one)), Infinity);
   const areStops = new Set(others.map(isStop));

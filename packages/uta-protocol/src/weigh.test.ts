@@ -398,6 +398,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       other: waitingOrder('1', 'SELL', 5, limit(120), { contract: perpetual }),
     },
     { about: 'a target above a stop', terms: limit(120), other: perpetualStop, isQuiet: true },
+    {
+      about: 'a target below a sale',
+      terms: limit(110),
+      other: waitingOrder('1', 'SELL', 5, limit(120), { contract: perpetual }),
+      isQuiet: true,
+    },
+    { about: 'a stop above another one', terms: stop(95), other: perpetualStop, isQuiet: true },
   ].map(({ about, terms, other, isQuiet }): [string, object[], Account, RegExp, 'missing'?] => [
     `${about}, each for all of a perpetual`,
     [placing('SELL', 5, terms, perpetual)],
