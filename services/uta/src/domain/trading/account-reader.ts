@@ -4,7 +4,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking, oversizedExits, type SizedOrder } from '@corvask/uta-protocol/holding.ts';
-import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
+import type { GitState, OperationResult, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import type { BrokerConnection } from './broker-connection.ts';
@@ -77,7 +77,8 @@ export class AccountReader {
   readonly #answers = new Map<string, SharedAnswer>();
   readonly #cancelledAt = new Map<string, number>();
   readonly #endedOrders = new Map<string, { order: OpenOrder; toldAt: number }>();
-  readonly #workingOrders = new Map<string, { order: OpenOrder; firstSeenAt: number }>();
+  /** With what the ledger had heard of each last when the broker told it. */
+  readonly #workingOrders = new Map<string, { order: OpenOrder; firstSeenAt: number; resultThen: OperationResult | undefined }>();
 
   constructor(options: AccountReaderOptions) {
     this.#options = options;
@@ -326,10 +327,12 @@ export class AccountReader {
   noteOrder(order: OpenOrder): void {
     const { orderId } = order;
     this.wallet.noteOrder(order);
-    const isElsewhere = isWorking(order) && !this.#options.git.orders.orderIds.has(orderId);
-    const firstSeenAt = this.#workingOrders.get(orderId)?.firstSeenAt;
+    const { git, clock } = this.#options;
+    const isElsewhere = isWorking(order) && !git.orders.orderIds.has(orderId);
+    const { firstSeenAt } = this.#workingOrders.get(orderId) ?? {};
     if (isElsewhere && firstSeenAt === undefined) this.#answers.clear(); // what was read before says nothing of it
-    if (isWorking(order)) this.#workingOrders.set(orderId, { order, firstSeenAt: firstSeenAt ?? this.#options.clock.elapsed() });
+    const resultThen = git.orders.find(orderId)?.result;
+    if (isWorking(order)) this.#workingOrders.set(orderId, { order, firstSeenAt: firstSeenAt ?? clock.elapsed(), resultThen });
     else this.#workingOrders.delete(orderId);
   }
 
@@ -342,9 +345,12 @@ export class AccountReader {
     }
   }
 
-  /** Open orders as the broker has told them last. */
+  /** Open orders as the broker has told them last. One that was changed from here since is missing until it is told anew. */
   get workingOrders(): OpenOrder[] {
-    return [...this.#workingOrders.values()].map(({ order }) => order);
+    const { orders } = this.#options.git;
+    return [...this.#workingOrders.values()].flatMap(({ order, resultThen }) =>
+      orders.find(order.orderId)?.result === resultThen ? order : [],
+    );
   }
 
   /** Those that the ledger lacks. */

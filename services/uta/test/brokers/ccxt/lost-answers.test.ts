@@ -2,7 +2,7 @@ import { pause } from '@corvask/base/clock.ts';
 import type { PeerFault } from '@corvask/testing/faulty-peer.ts';
 import { okxKeys } from '@corvask/testing/okx-exchange.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 import { expectFoundAndCancelled, expectOnePurchase } from '../lost-answers-fixture.ts';
 import { openAtOkx } from './okx-account-fixture.ts';
@@ -101,6 +101,26 @@ test.for([
     expect.stringContaining(`→ ${words}`),
   ]);
   expect(account.git.show(hash)?.results).not.toMatchObject([{ status: 'unknown' }]);
+  expect(account.git.log().at(-1)?.operations[0]?.change).not.toContain('changed at the broker');
+});
+
+test('a change that the exchange doesn’t show yet is not told as taken back there', async () => {
+  await using opened = await openAtOkx();
+  const { account, broker, push } = opened;
+  account.stagePlaceOrder({ ...limit, lmtPrice: '80' });
+  const { orderId = '' } = (await push()).submitted[0]!;
+  const ordersBefore = await broker.getOrders([orderId]);
+  const reading = vi.spyOn(broker, 'getOrders').mockResolvedValue(ordersBefore);
+  account.stageModifyOrder({ orderId, lmtPrice: '82' });
+  await push();
+  reading.mockRestore();
+  account.stageModifyOrder({ orderId, lmtPrice: '84' });
+  await push();
+  expect(account.git.log().map(({ operations }) => operations[0]?.change)).toEqual([
+    expect.stringMatching(/^Change the limit price from 82 to 84/),
+    expect.stringMatching(/^Change the limit price from 80 to 82/),
+    expect.stringMatching(/^Buy 1 .* → waits at the broker$/),
+  ]);
 });
 
 test('an order that never arrived is no open question for longer than minutes, nor after restarts, and told if it arrives after all', async () => {

@@ -566,8 +566,12 @@ export class LedgerOrders {
     if (order.terms && result.changedTo) {
       const amounts = Object.entries(result.changedTo).map(([name, amount]) => [name, new Decimal(amount)]);
       const changes: OrderChanges = Object.fromEntries(amounts);
-      order.terms = changedOpenOrder(order.terms, changes);
-      order.wasChangedThere = true;
+      const terms = changedOpenOrder(order.terms, changes);
+      order.terms = terms;
+      const isFromHere = order.unansweredChanges?.some(
+        ({ operation }) => operation.action === 'modifyOrder' && showsChanges(terms, operation.changes),
+      );
+      if (!isFromHere) order.wasChangedThere = true;
     }
     const { changedFrom } = order;
     if (result.status === 'rejected' && changedFrom && statusOf(changedFrom) !== 'cancelled') {
