@@ -216,6 +216,13 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   expect(oversizedExits(orders, positions).map(({ order }) => orders.indexOf(order))).toEqual(marked);
 });
 
+test.for(['CRYPTO', 'STK'])('of two alike the same one is for too much, however they are listed: %s', (secType) => {
+  const traded = Object.assign(new Contract(), { ...contract, secType });
+  const stops = ['1', '2'].map((orderId) => ({ contract: traded, orderId, order: { action: 'SELL', totalQuantity: '5', ...stopAt(90) } }));
+  const held = [{ contract: traded, side: 'long', quantity: '8' } as const];
+  for (const orders of [stops, stops.toReversed()]) expect(oversizedExits(orders, held)).toMatchObject([{ order: { orderId: '2' } }]);
+});
+
 test('hundreds of bids with their stops hold up no page and no trade', () => {
   const orders = Array.from({ length: 300 }, (_, n) => [
     { contract, orderId: `b${n}`, order: { action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90' } },
