@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, isCombination, isWorking, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isWorking, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
@@ -228,9 +228,7 @@ export class PositionChanges {
       if (counted.eq(held)) return [];
       const position = positions.find(({ contract }) => contract.nerithId === nerithId);
       const change = this.#changeOf(nerithId, { counted, held, position });
-      // Ledgers from before count what a combination has filled.
-      const isNeverListed = change && (isInWallet(change.contract) || isCombination(change.contract));
-      return change && !isNeverListed && !unheardSymbols.has(change.contract.symbol) ? [change] : [];
+      return change && !isInWallet(change.contract) && !unheardSymbols.has(change.contract.symbol) ? [change] : [];
     });
   }
 

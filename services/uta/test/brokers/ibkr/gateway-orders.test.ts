@@ -87,13 +87,10 @@ test('a roll that waits as one order in the broker’s app is shown, told beside
   expect(account.git.orderHistory()).toMatchObject([{ contract: { secType: 'STK' } }, { contract: { secType: 'OPT' } }]);
 });
 
-test('a ledger from before that has taken in such a roll tells of no position that is gone once it has filled', async () => {
+test.for(['filled', 'unknown'] as const)('a ledger that has taken in such a roll tells of its end: %s', async (status) => {
   await using opened = await openAtGateway();
   const { gateway, account, clock } = opened;
   gateway.book.positions.set(900001, { size: new Decimal(-1), cost: new Decimal(5) });
-  const order = gateway.book.place(rollByHand);
-  const waiting = await account.reader.getWaitingOrders();
-  await account.git.record(observedOrdersCommit('observed', waiting), await account.reader.getState(waiting));
   const passMinutes = async () => {
     for (let minute = 0; minute < 7; minute += 1) {
       await account.reader.getPositions(undefined, { isFresh: true });
@@ -102,10 +99,15 @@ test('a ledger from before that has taken in such a roll tells of no position th
     }
   };
   await passMinutes();
-  Object.assign(order, { status: 'Filled', filled: order.quantity, averagePrice: new Decimal('1.55') });
+  const order = gateway.book.place(rollByHand);
+  const waiting = await account.reader.getWaitingOrders();
+  await account.git.record(observedOrdersCommit('observed', waiting), await account.reader.getState(waiting));
   await passMinutes();
-  expect(account.git.orderHistory()).toMatchObject([{ contract: { secType: 'BAG' }, status: 'filled' }]);
-  expect(account.git.status().refused).toBeUndefined();
+  if (status === 'filled') Object.assign(order, { status: 'Filled', filled: order.quantity, averagePrice: new Decimal('1.55') });
+  else gateway.orders.splice(0); // as over night
+  await passMinutes();
+  expect(account.git.orderHistory()).toMatchObject([{ contract: { secType: 'BAG' }, status }]);
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(status === 'filled' ? undefined : [status]);
 });
 
 test.for(['2', '3'])(

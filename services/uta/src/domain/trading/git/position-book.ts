@@ -1,11 +1,14 @@
 import { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
-import { signedSize, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
+import { isCombination, signedSize, type HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 
-/** Coins have fees and interest: `CostBook` and `WalletPositions` see to them. Money that was changed is no position: it lies among the cash. */
-export const isCounted = ({ contract: { secType, nerithId } }: { contract: Partial<Contract> }): boolean =>
-  secType !== 'CRYPTO' && secType !== 'CASH' && Boolean(nerithId);
+/**
+ * Coins have fees and interest: `CostBook` and `WalletPositions` see to them. Money that was changed is no position: it lies among the cash. Of a
+ * combination its legs are held.
+ */
+export const isCounted = ({ contract }: { contract: Partial<Contract> }): boolean =>
+  contract.secType !== 'CRYPTO' && contract.secType !== 'CASH' && !isCombination(contract) && Boolean(contract.nerithId);
 
 /** So long is a list of positions waited for that lags behind a fill. */
 export const maxLagMs = 5000;
