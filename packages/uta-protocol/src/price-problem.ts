@@ -54,6 +54,21 @@ export function liquidationPriceOf({ risk }: Pick<Position, 'risk'>): Decimal | 
   return end?.gt(0) ? end : undefined;
 }
 
+/** So much of its price may have come back within the minutes after a liquidation. */
+const reboundShare = 0.03;
+
+/** Whether a price is about where the exchange closes a position by itself. With much borrowed money, that is close to where it was opened, too. */
+export function isAtLiquidation(price: Decimal, position: Pick<Position, 'side' | 'avgCost' | 'risk'>): boolean {
+  const end = liquidationPriceOf(position);
+  if (!end) return false;
+  const distance = position.side === 'short' ? end.sub(price) : price.sub(end);
+  const halfWay = end
+    .sub(decimalIfSet(position.avgCost) ?? 0)
+    .abs()
+    .div(2);
+  return distance.lt(Decimal.min(end.mul(reboundShare), halfWay));
+}
+
 /**
  * With borrowed money, the exchange closes a position by itself at some price. Gives that where the price gets there before it gets to the stop of the
  * position. Who also holds the opposite may be told a price on the side of his profit: it comes from both together.

@@ -7,7 +7,7 @@ import { decimalIfSet, isWorking, positionsEndedBy, signedSize } from '@corvask/
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
-import { liquidationPriceOf } from '@corvask/uta-protocol/price-problem.ts';
+import { isAtLiquidation, liquidationPriceOf } from '@corvask/uta-protocol/price-problem.ts';
 import { Decimal } from 'decimal.js';
 import { partialState } from './git/commit-record.ts';
 import { signed } from './git/fills.ts';
@@ -62,9 +62,6 @@ const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>):
 const hadPosition = ({ origin, isExit, commit, terms }: OrderRecord): boolean =>
   origin?.isClose === true ||
   (isExit === true && terms !== undefined && positionsEndedBy(terms, commit?.stateAfter.positions ?? []).length > 0);
-
-/** So much of its price may have come back within the minutes after a liquidation. */
-const reboundShare = 0.03;
 
 interface FoundChange extends PositionChange {
   /** The same in each look until more changes, whatever is traded here meanwhile. */
@@ -195,9 +192,9 @@ export class PositionChanges {
 
   async #isAtLiquidation({ contract, before, positionBefore }: FoundChange): Promise<boolean> {
     const isSame = positionBefore && signedSize(positionBefore).mul(before).gt(0);
-    const end = isSame && liquidationPriceOf(positionBefore);
-    const price = end && decimalIfSet(await this.#options.priceNow(contract));
-    return price ? price.div(end).sub(1).mul(Decimal.sign(before)).lt(reboundShare) : false;
+    if (!isSame || !liquidationPriceOf(positionBefore)) return false;
+    const price = decimalIfSet(await this.#options.priceNow(contract));
+    return price !== undefined && isAtLiquidation(price, positionBefore);
   }
 
   /** Whether another ledger here accounts for what is held now: an order from there has done it, or its owner has read of it there. */
