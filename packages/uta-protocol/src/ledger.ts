@@ -64,6 +64,8 @@ export interface OperationResult {
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
   bookedQty?: string;
   changedTo?: ChangedAmounts;
+  /** The exchange lets it make its position smaller, and never open another. */
+  onlyReduces?: true;
 }
 
 /** What an order is for since it was changed at the broker: in its own app, or by a split. */
@@ -280,6 +282,7 @@ export interface OrderStatusUpdate {
   bookedQty?: string;
   side?: Side;
   changedTo?: ChangedAmounts;
+  onlyReduces?: true;
   /** Why the broker has rejected it after taking it. */
   error?: string;
   /** It was changed, and goes on under this id. */

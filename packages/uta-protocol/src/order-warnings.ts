@@ -180,7 +180,7 @@ function obligationWarning(
   { uncovered, cover, earlier, ...obligation }: NewObligation,
   { isAtOnce, formats, now }: Pick<WarningTerms, 'formats' | 'now'> & { isAtOnce: boolean },
 ): string {
-  const conditions = { onSale: 'once another order that waits is filled, ', yetToBuy: 'unless the purchase beside it is filled, ' };
+  const conditions = { onSale: 'once another order has sold what covers it, ', yetToBuy: 'unless the purchase beside it is filled, ' };
   const condition = cover ? conditions[cover] : earlier.gt(0) ? 'in all, ' : '';
   const kindOf = (option: (typeof uncovered)[number]) =>
     hasExpired(option.contract, now) ? 'expired' : option.size.lt(0) ? 'written' : 'waiting';

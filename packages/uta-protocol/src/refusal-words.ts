@@ -28,7 +28,7 @@ const titles: Record<ToldOutcome, string> = {
   stopTooLarge: 'An order is for more than is there for it',
   positionChanged: '', // its words are a sentence
   refused: 'Not carried out',
-  ended: 'The broker has ended an order',
+  ended: 'An order has ended at the broker',
   expired: 'An order has ended',
 };
 /** Where the broker has told it later: such an order had gone out. */

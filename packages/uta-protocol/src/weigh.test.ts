@@ -961,6 +961,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then.* Buy back AAPL call 90 2030-02-15 first\.$/,
   ],
   [
+    'the rest of a purchase, whose stop ends with it, beside a sale that is to open a short position',
+    [{ action: 'cancelOrder', orderId: 'bid' }],
+    {
+      held: [{ ...holding(4), contract: perpetual }],
+      orders: [
+        { ...partFilledBid, contract: perpetual } as BrokerOrder,
+        waitingOrder('1', 'SELL', 5, limit(120), { contract: perpetual, opensPosition: true }),
+      ],
+    },
+    /^It has filled 4 so far, and its exits end with it\. Place a stop/,
+  ],
+  [
     'a change of an order that has filled meanwhile',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } }],
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(90), { orderState: { status: 'Filled' } })] },
@@ -1119,7 +1131,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a call on shares that a stop may sell',
     [placing('SELL', 1, {}, call)],
     { held: [holding(100)], orders: [waitingOrder('1', 'SELL', 100, stop(80))] },
-    /^Once another order that waits is filled, you may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
+    /^Once another order has sold what covers it, you may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
   ],
   [
     'the shares for a written call, which are not to be bought any more',
@@ -1180,11 +1192,11 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a sale that only with a stop takes shares from calls',
     [placing('SELL', 100)],
     { held: [holding(700), heldOption(6, call, 'short')], orders: [waitingOrder('1', 'SELL', 300, stop(80))] },
-    /^Once another order that waits is filled, you may have to deliver 300 AAPL /,
+    /^Once another order has sold what covers it, you may have to deliver 300 AAPL /,
   ],
   ...(
     [
-      [3, /^Once another order that waits is filled, you may have to deliver 400 AAPL /],
+      [3, /^Once another order has sold what covers it, you may have to deliver 400 AAPL /],
       [4, /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /],
     ] as const
   ).map(([quantity, line]): [string, object[], Account, RegExp] => [
@@ -1215,7 +1227,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a sale that leaves to a call the shares which a stop may sell',
     [placing('SELL', 100)],
     { held: [holding(200), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', 200, stop(80))] },
-    /^Once another order that waits is filled, you may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
+    /^Once another order has sold what covers it, you may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
   ],
   [
     'the close of more than is left',

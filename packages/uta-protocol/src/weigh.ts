@@ -313,7 +313,7 @@ export class Weighing {
     const { orders = [] } = this.#situation;
     const filled = filledPartEndedByExits(orders, order);
     const placedNext = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' ? one : []));
-    const others = [...orders.filter(({ attachedTo }) => attachedTo !== order.orderId), ...placedNext];
+    const others = [...orders.filter((one) => one.attachedTo !== order.orderId && !one.opensPosition), ...placedNext];
     const isEnding = (one: (typeof others)[number]) =>
       holdingKey(one.contract) === holdingKey(order.contract) && one.order.action !== order.order.action;
     return filled.gt(0) && !others.some(isEnding) ? filled : undefined;

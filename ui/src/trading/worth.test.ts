@@ -67,10 +67,13 @@ test.for([
   expect(seen('offline')?.past[0]?.value).toBe(10_095); // all that is known of it then
 });
 
-test('where the computer sleeps at night, a day counts from the morning before, not from the evening before that', () => {
+test.for([
+  ['sleeps at night, a day counts from the morning before', [31, 23.5, 14], 6.5],
+  ['was off over the weekend, what has changed counts from before that', [52, 0.1], -22],
+] as const)('where the computer %s', ([, hoursAgo, amount]) => {
   const now = Date.parse('2026-01-30T07:00:00Z');
-  const points = [31, 23.5, 14].map((hours) => ({ at: now - hours * 3_600_000, value: hours }));
-  expect(changeSince({ past: points, total: 30, isOld: false } as Worth, now - 24 * 3_600_000)?.amount).toBe(6.5);
+  const points = hoursAgo.map((hours) => ({ at: now - hours * 3_600_000, value: hours }));
+  expect(changeSince({ past: points, total: 30, isOld: false } as Worth, now - 24 * 3_600_000)?.amount).toBe(amount);
 });
 
 /** What 100 euros and 40 dollars were worth. */

@@ -293,6 +293,21 @@ test.for(
   },
 );
 
+test('a target that only reduces its position is not blamed for the short one that another order has opened since', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', totalQuantity: '2', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  await push();
+  const held = okx.positions.get('SOL-USDT-SWAP')!;
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'LMT', lmtPrice: '110' });
+  await push();
+  okx.setPrice('SOL-USDT-SWAP', 111);
+  okx.positions.set('SOL-USDT-SWAP', { ...held, pos: held.pos.neg() });
+  await account.orderSync.sync();
+  expect(outcomesOf(account)).toBeUndefined();
+});
+
 test.for([
   ['bought again after his stop had filled', true, undefined],
   ['closed his position before the stop has filled', false, ['turnedOver']],

@@ -208,7 +208,8 @@ export class OrderUpdateFinder {
     const known = this.#options.git.orders.find(orderId);
     const successor = currentStatus === 'cancelled' ? known?.replacedBy : undefined;
     const replacedBy = successor && { replacedBy: newestOf(successor).ref.orderId };
-    const { rejectReason: error } = order.orderState;
+    const { onlyReduces, orderState } = order;
+    const { rejectReason: error } = orderState;
     return {
       orderId,
       symbol,
@@ -217,6 +218,7 @@ export class OrderUpdateFinder {
       ...fill,
       ...sideOf(order),
       ...changedAmountsOf(order, known?.terms),
+      ...(onlyReduces && { onlyReduces }),
       ...(error && { error }),
       ...replacedBy,
     };

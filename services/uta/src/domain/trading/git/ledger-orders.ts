@@ -573,6 +573,7 @@ export class LedgerOrders {
       );
       if (!isFromHere) order.wasChangedThere = true;
     }
+    if (result.onlyReduces) order.onlyReduces = true;
     const { changedFrom } = order;
     if (result.status === 'rejected' && changedFrom && statusOf(changedFrom) !== 'cancelled') {
       // The broker has taken the change and not made it. The order before it goes on, or had filled.
