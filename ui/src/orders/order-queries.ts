@@ -82,6 +82,7 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
     // What was late is there soon.
     refetchInterval: (query) =>
       query.state.error === null && JSON.stringify(query.state.data)?.includes('"coming"') ? 200 : every(SOON)(query),
+    gcTime: SOON, // who opens an order once more reads no prices from when he closed it
   });
   const isThere = data !== undefined && Date.now() - dataUpdatedAt < MAX_AGE_MS;
   // What has never been there counts as failed while it is asked for again: else the card would change with each attempt.
