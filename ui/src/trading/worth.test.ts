@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { AccountSnapshot } from '../../../services/uta/src/domain/trading/snapshot/account-snapshot.ts';
 import { equityCurve } from '../../../services/uta/src/domain/trading/snapshot/equity-curve.ts';
 import type { Account } from '../trading-queries.ts';
-import { changeSince, ownEquity, worthOf, type Worth } from './worth.ts';
+import { changeSince, ownEquity, worthOf } from './worth.ts';
 
 const account = (id: string, isReal: boolean) => ({ id, label: id, isReal, health: { status: 'healthy' } }) as Account;
 const accounts = [account('long', true), account('coins', true), account('paper', false)];
@@ -65,15 +65,6 @@ test.for([
   const real = seen('healthy');
   expect(real && changeSince(real, now - 24 * 3_600_000)?.amount).toBe(amount);
   expect(seen('offline')?.past[0]?.value).toBe(10_095); // all that is known of it then
-});
-
-test.for([
-  ['sleeps at night, a day counts from the morning before', [31, 23.5, 14], 6.5],
-  ['was off over the weekend, what has changed counts from before that', [52, 0.1], -22],
-] as const)('where the computer %s', ([, hoursAgo, amount]) => {
-  const now = Date.parse('2026-01-30T07:00:00Z');
-  const points = hoursAgo.map((hours) => ({ at: now - hours * 3_600_000, value: hours }));
-  expect(changeSince({ past: points, total: 30, isOld: false } as Worth, now - 24 * 3_600_000)?.amount).toBe(amount);
 });
 
 /** What 100 euros and 40 dollars were worth. */

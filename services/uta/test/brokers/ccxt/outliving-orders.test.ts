@@ -282,6 +282,16 @@ test('the stop that the app of OKX sets for a whole position can be moved, stays
   expect(okx.algos.at(-1)).toMatchObject({ sz: '10', state: 'live', fields: moved });
 });
 
+test('of two stops that have made way for the sale of a part, the one next to the price comes back', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder(buy);
+  for (const auxPrice of ['80', '90']) account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice, tif: 'GTC' });
+  const cancelFirst = (await push()).submitted.flatMap(({ status, orderId = '' }) => (status === 'submitted' ? orderId : []));
+  expect(await closeAtOnce(account, 'Half', { nerithId: perpetual, qty: '1', cancelFirst }, Infinity)).toMatchObject({ ok: true });
+  expect(okx.algos.flatMap(({ state, sz, fields }) => (state === 'live' ? [[sz, fields['slTriggerPx']]] : []))).toEqual([['2', '90']]);
+});
+
 test('who puts a stop of his own in the place of the one that came with the entry reads no warning of that', async () => {
   await using opened = await openAtOkx({ cash: '100000' });
   const { account, push } = opened;
