@@ -94,14 +94,15 @@ test.for<[what: string, orders: object[], rest: string, outliving: number[], mar
   ]),
   ...(
     [
-      ['stays', 80, []],
-      ['would leave such a stop to open one', 97, [1]],
+      ['a stop for all of it, as from an app, stays', 80, undefined, []],
+      ['a stop stays', 80, '5', []],
+      ['a stop for all of it would leave the other one to open a position', 97, undefined, [1]],
     ] as const
-  ).map(([what, price, outliving]): [string, object[], string, number[], number[]] => [
-    `a stop for all of it, at ${price} beside one at 95, ${what}`,
+  ).map(([what, price, totalQuantity, outliving]): [string, object[], string, number[], number[]] => [
+    `${what}, at ${price} beside one at 95 that may open one`,
     [
       { ...stopAt(95), totalQuantity: '3' },
-      { ...tied, ...stopAt(price), totalQuantity: undefined },
+      { ...tied, ...stopAt(price), totalQuantity },
     ],
     '4',
     [...outliving],

@@ -223,10 +223,10 @@ function groupsOutliving<O extends AnyOpenOrder>(
   // of that are for all of it.
   const isBesideEntry = !left.isZero() && opening.length === 0 && entriesWithExits(orders, end).length > 0;
   const mayEndEntry = (one: O) => isBesideEntry && isKnown(one) && limitsLoss(one.order.orderType ?? '');
-  // What is for whatever is held fits any part of it, unless it ends that before the others, which would open a position then.
-  const isBesideOpening = (one: O) => opening.length > 0 && (isKnown(one) || mayComeBefore(opening, end)(one));
+  // What only reduces the position does no harm behind the others. Before them, it leaves them to open one.
+  const mayLeaveOpening = opening.length > 0 ? mayComeBefore(opening, end) : () => false;
   const reducing = ordersReducing(orders, end).filter((one) =>
-    left.isZero() ? !one.endsWithPosition : isBesideOpening(one) || mayEndEntry(one),
+    left.isZero() ? !one.endsWithPosition : mayLeaveOpening(one) || mayEndEntry(one),
   );
   const sizeOf = (one: O) => (isKnown(one) ? endedBy(one) : infinite);
   // Of two alike the smaller one stays: the other can be made smaller beside it.
