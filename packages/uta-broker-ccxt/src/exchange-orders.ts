@@ -315,11 +315,11 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       if (next && next.id !== id) changedId = orderIdOf({ id: next.id, key, kind });
       return read(changedId);
     };
-    const isDone = ({ order, tpsl }: OpenOrder) =>
+    const hasNewPrices = ({ order, tpsl }: OpenOrder) =>
       (changes.takeProfit === undefined || tpsl?.takeProfit?.price === changes.takeProfit) &&
-      isExpectedAmount(order.totalQuantity, changes.totalQuantity) &&
       isExpectedAmount(order.lmtPrice, changes.lmtPrice) &&
       isExpectedAmount(order.auxPrice, changes.auxPrice);
+    const isDone = (open: OpenOrder) => hasNewPrices(open) && isExpectedAmount(open.order.totalQuantity, changes.totalQuantity);
     const result = await changeOrder({
       ...answerRules,
       async send() {
@@ -334,6 +334,12 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { order } = result;
     if (!order || hasEnded(order) || isDone(order))
       return changedId === orderId ? result : tradeTheRest(result, await read(orderId).catch(() => undefined), { modify, cancel });
+    const { totalQuantity: quantity, orderType } = order.order;
+    // Where less is left for a limit that only reduces its position, the exchange makes it smaller by itself.
+    if (order.onlyReduces && orderType === 'LMT' && hasNewPrices(order) && quantity.lt(totalQuantity)) {
+      const warningText = `It is for ${quantity.toFixed()} now: it can end no more than is left for it`;
+      return { ...result, orderState: { ...order.orderState, warningText } };
+    }
     // Bybit's yes means no more than that it will try.
     return { ...refusedResult(`${name} has taken the change, but the order is as it was`), wasLost: true };
   }
