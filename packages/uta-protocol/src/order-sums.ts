@@ -29,10 +29,17 @@ export interface OrderTotal {
   isDelayed: boolean;
 }
 
+const isNew = ({ resultingOrder }: WeighedOperation): boolean => resultingOrder?.addsQuantity !== false;
+/** Whether a change does more than make an order smaller. */
+const isRepriced = ({ operation }: WeighedOperation): boolean =>
+  operation.action === 'modifyOrder' && Object.keys(operation.changes).some((name) => name !== 'totalQuantity');
+const takesCash = ({ side, isPaidInCash }: WeighedOperation): boolean => side === 'BUY' && isPaidInCash;
+
 /**
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
  * which one ends the others, all but the largest. Such are also exits that wait for more than their position, as a stop and a profit for all of it.
- * Beside others, what a change leaves of an order is no trade.
+ * Beside others, an exit that waits for its entry is no trade. Beside new orders, neither is a change that only makes one smaller, nor an exit that
+ * moves, unless that buys back what no new one is for.
  */
 function tradesToCount(
   weighed: readonly WeighedOperation[],
@@ -40,7 +47,9 @@ function tradesToCount(
   const lastChanges = new Map(weighed.flatMap(({ operation }, index) => ('orderId' in operation ? [[operation.orderId, index]] : [])));
   const isOvertaken = ({ operation }: WeighedOperation, index: number) =>
     operation.action === 'modifyOrder' && lastChanges.get(operation.orderId) !== index;
-  const moving = weighed.filter((one, index) => one.side !== undefined && !isOvertaken(one, index));
+  const all = weighed.filter((one, index) => one.side !== undefined && !isOvertaken(one, index));
+  const unattached = all.filter(({ resultingOrder }) => resultingOrder?.attachedTo === undefined);
+  const moving = unattached.length > 0 ? unattached : all;
 
   /** Of each holding what there is for the exits that wait, once all else has filled. Below zero for a short position. */
   const sizes = new Map<string, Decimal>();
@@ -60,16 +69,18 @@ function tradesToCount(
       exitOf: waits ? holding : undefined,
     };
   });
-  const tied = [...Map.groupBy(rows, ({ exitOf }) => exitOf)].flatMap(([holding, exits]) =>
+  const newlyTraded = new Set(rows.flatMap(({ trade }) => (isNew(trade) ? trade.holding : [])));
+  const isCounted = (trade: (typeof rows)[number]['trade']) =>
+    isNew(trade) || (isRepriced(trade) && (!trade.isExit || (takesCash(trade) && !trade.waitsForPrice && !newlyTraded.has(trade.holding))));
+  const counted = newlyTraded.size === 0 ? rows : rows.filter(({ trade }) => isCounted(trade));
+  const tied = [...Map.groupBy(counted, ({ exitOf }) => exitOf)].flatMap(([holding, exits]) =>
     holding !== undefined && unfilledSumOfGroups(exits).gt(sizes.get(holding)?.abs() ?? 0)
       ? exits.map((one) => ({ ...one, attachedTo: holding }))
       : exits,
   );
-  const trades = exitGroups(tied).map((group) =>
+  return exitGroups(tied).map((group) =>
     group.map(({ trade }) => trade).reduce((most, one) => (one.amount?.gt(most.amount ?? 0) ? one : most)),
   );
-  const adding = trades.filter(({ resultingOrder }) => resultingOrder?.addsQuantity !== false);
-  return adding.length > 0 ? adding : trades;
 }
 
 /**

@@ -232,6 +232,46 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldOption(3, put, 'short')], orders: [waitingOrder('1', 'BUY', 3, terms, { contract: put })], prices: { 'a|P90': '4' } },
     'Cash after it 4600.00 USD, now 5000.00',
   ]),
+  ...['Cash after it -1800.00 USD, now 5000.00', 'Up to 6800.00 USD', /^Buy 20 IBM.*: This costs 1800.00 USD more than your cash/].map(
+    (line): [string, object[], Account, string | RegExp] => [
+      'a purchase beside another one whose price changes, with its profit, and a third that becomes smaller',
+      [
+        { action: 'modifyOrder', orderId: 'profit', changes: { lmtPrice: '130' } },
+        { action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '98' } },
+        { action: 'modifyOrder', orderId: '2', changes: { totalQuantity: '5' } },
+        placing('BUY', 20, limit(95), instrument('IBM')),
+      ],
+      {
+        orders: [
+          waitingOrder('1', 'BUY', 50, limit(90)),
+          waitingOrder('profit', 'SELL', 50, limit(120), { attachedTo: '1' }),
+          waitingOrder('2', 'BUY', 10, limit(80)),
+        ],
+      },
+      line,
+    ],
+  ),
+  [
+    'the cash after a purchase whose price changes together with that of its profit',
+    ['1', 'profit'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { lmtPrice: orderId === '1' ? '95' : '130' } })),
+    { orders: [waitingOrder('1', 'BUY', 50, limit(90)), waitingOrder('profit', 'SELL', 50, limit(120), { attachedTo: '1' })] },
+    'Cash after it 250.00 USD, now 5000.00',
+  ],
+  [
+    'the cash after more is bought, and the profit of what is held moves',
+    [placing('BUY', 10), { action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '125' } }],
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, limit(120))] },
+    'Cash after it 4000.00 USD, now 5000.00',
+  ],
+  ...['Cash after it 4880.00 USD, now 5000.00'].flatMap((line) => {
+    const roll = [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '3.2' } }, placing('SELL', 1, limit(2), option('C', 110))];
+    return [roll, roll.toReversed()].map((operations): [string, object[], Account, string | RegExp] => [
+      `a call that is rolled by raising the order that waits to buy it back, ${operations === roll ? 'first' : 'last'}`,
+      operations,
+      { held: [holding(100), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 1, limit(0.02), { contract: call })] },
+      line,
+    ]);
+  }),
   [
     'a purchase beside a sale that the price may never reach',
     [placing('BUY', 60), placing('SELL', 60, limit(111))],
