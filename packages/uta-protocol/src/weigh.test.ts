@@ -1111,6 +1111,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     {},
     'About 32000.00 USD',
   ],
+  ...([call, perpetual] as const).map((contract): [string, object[], Account, string] => [
+    `the sum of a purchase, with what it costs to buy back a short ${contract.secType}`,
+    [placing('BUY', 1, limit(3), contract), placing('BUY', 1, limit(0.3), put)],
+    { held: [heldOption(1, contract, 'short')] },
+    contract === call ? 'Up to 330.00 USD' : 'Up to 30.00 USD',
+  ]),
   [
     'the sum of a purchase, not of a stop for something else',
     [placing('BUY', 1), placing('SELL', 50, stop(90), instrument('IBM'))],
