@@ -263,15 +263,17 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, limit(120))] },
     'Cash after it 4000.00 USD, now 5000.00',
   ],
-  ...['Cash after it 4880.00 USD, now 5000.00'].flatMap((line) => {
-    const roll = [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '3.2' } }, placing('SELL', 1, limit(2), option('C', 110))];
-    return [roll, roll.toReversed()].map((operations): [string, object[], Account, string | RegExp] => [
-      `a call that is rolled by raising the order that waits to buy it back, ${operations === roll ? 'first' : 'last'}`,
-      operations,
-      { held: [holding(100), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 1, limit(0.02), { contract: call })] },
-      line,
-    ]);
-  }),
+  ...['Cash after it 4880.00 USD, now 5000.00', /: Unless the purchase beside it is filled, you may have to deliver 100 AAPL /].flatMap(
+    (line) => {
+      const roll = [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '3.2' } }, placing('SELL', 1, limit(2), option('C', 110))];
+      return [roll, roll.toReversed()].map((operations): [string, object[], Account, string | RegExp] => [
+        `a call that is rolled by raising the order that waits to buy it back, ${operations === roll ? 'first' : 'last'}`,
+        operations,
+        { held: [holding(100), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 1, limit(0.02), { contract: call })] },
+        line,
+      ]);
+    },
+  ),
   [
     'a purchase beside a sale that the price may never reach',
     [placing('BUY', 60), placing('SELL', 60, limit(111))],

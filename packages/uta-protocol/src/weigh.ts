@@ -179,7 +179,7 @@ export class Weighing {
     const terms = { formats: this.#formats, now, nextOpening: this.#readings.nextOpening, missingReadings: this.#missingReadings };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
-      next: this.#operations.slice(this.#weighed.length + 1),
+      others: this.#operations.filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation)),
     });
     const after = this.#situationOnceSent(operation, market);
     const warned = {
