@@ -354,6 +354,9 @@ function placeOnWay({ order }: AnyOpenOrder, way: 1 | -1): number {
   return price ? -way * price.toNumber() : Infinity;
 }
 
+/** Highest for the exit to which the price comes first while the position loses. */
+export const placeOnWayToLoss = (exit: AnyOpenOrder): number => placeOnWay(exit, exit.order.action === 'SELL' ? -1 : 1);
+
 /** Tells of an exit whether it may have ended the position when the price comes to the last one of these. */
 export function mayComeBefore(others: readonly AnyOpenOrder[], { action }: { action: string }): (one: AnyOpenOrder) => boolean {
   const placeOf = (one: AnyOpenOrder) => placeOnWay(one, isStop(one) === (action === 'SELL') ? -1 : 1);

@@ -282,15 +282,23 @@ test('the stop that the app of OKX sets for a whole position can be moved, stays
   expect(okx.algos.at(-1)).toMatchObject({ sz: '10', state: 'live', fields: moved });
 });
 
-test('of two stops that have made way for the sale of a part, the one next to the price comes back', async () => {
-  await using opened = await openAtOkx();
-  const { account, push, okx } = opened;
-  account.stagePlaceOrder(buy);
-  for (const auxPrice of ['80', '90']) account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice, tif: 'GTC' });
-  const cancelFirst = (await push()).submitted.flatMap(({ status, orderId = '' }) => (status === 'submitted' ? orderId : []));
-  expect(await closeAtOnce(account, 'Half', { nerithId: perpetual, qty: '1', cancelFirst }, Infinity)).toMatchObject({ ok: true });
-  expect(okx.algos.flatMap(({ state, sz, fields }) => (state === 'live' ? [[sz, fields['slTriggerPx']]] : []))).toEqual([['2', '90']]);
-});
+test.for([
+  ['another stop', {}, ['80', '90']],
+  ['a stop that takes profit, too', { takeProfit: { price: '120' }, stopLoss: { price: '80' } }, ['90']],
+] as const)(
+  'of two stops that have made way for the sale of a part, the one next to the price comes back: beside %s',
+  async ([, exits, stops]) => {
+    await using opened = await openAtOkx();
+    const { account, push, okx } = opened;
+    account.stagePlaceOrder({ ...buy, ...exits });
+    for (const auxPrice of stops) account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP', auxPrice, tif: 'GTC' });
+    await push();
+    const waiting = await account.reader.getWaitingOrders([perpetual], { isFresh: true });
+    const cancelFirst = waiting.map(({ orderId }) => orderId).toReversed(); // the oldest is the one far away
+    expect(await closeAtOnce(account, 'Half', { nerithId: perpetual, qty: '1', cancelFirst }, Infinity)).toMatchObject({ ok: true });
+    expect(okx.algos.flatMap(({ state, sz, fields }) => (state === 'live' ? [[sz, fields['slTriggerPx']]] : []))).toEqual([['2', '90']]);
+  },
+);
 
 test('who puts a stop of his own in the place of the one that came with the entry reads no warning of that', async () => {
   await using opened = await openAtOkx({ cash: '100000' });
