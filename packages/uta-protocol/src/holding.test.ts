@@ -80,6 +80,7 @@ test.for<[what: string, orders: object[], rest: string, outliving: number[], mar
   ['what only reduces it may be for any amount', [reducing, reducing], '5', [], []],
   ['once it is gone, that may end the next one', [reducing, tied], '0', [0], [0]],
   ['a stop that may open one finds too little beside it', [{}, reducing], '5', [0], [0]],
+  ['of two alike the stop next to the price stays', [stopAt(90), stopAt(95)], '5', [0], [0]],
   ['a profit leaves too little for such a stop', [{ ...reducing, orderType: 'LMT' }, {}], '5', [0], []],
   ['a stop must leave a purchase that waits what the stop of that will end', [reducing, { ...waiting, tpsl: {} }], '3', [0], []],
   ...['LMT', 'MIT'].map((orderType): [string, object[], string, number[], number[]] => [
@@ -95,8 +96,7 @@ test.for<[what: string, orders: object[], rest: string, outliving: number[], mar
   ...(
     [
       ['a stop for all of it, as from an app, stays', 80, undefined, []],
-      ['a stop stays', 80, '5', []],
-      ['a stop for all of it would leave the other one to open a position', 97, undefined, [1]],
+      ['a stop for more than is left does not', 80, '5', [1]],
     ] as const
   ).map(([what, price, totalQuantity, outliving]): [string, object[], string, number[], number[]] => [
     `${what}, at ${price} beside one at 95 that may open one`,

@@ -222,16 +222,20 @@ function groupsOutliving<O extends AnyOpenOrder>(
   // Beside others that only reduce the position, one of them may be for any amount. But a stop must not end a part of what is yet to be opened: the exits
   // of that are for all of it.
   const isBesideEntry = !left.isZero() && opening.length === 0 && entriesWithExits(orders, end).length > 0;
-  const mayEndEntry = (one: O) => isBesideEntry && isKnown(one) && limitsLoss(one.order.orderType ?? '');
-  // What only reduces the position does no harm behind the others. Before them, it leaves them to open one.
-  const mayLeaveOpening = opening.length > 0 ? mayComeBefore(opening, end) : () => false;
+  const mayEndEntry = (one: O) => isBesideEntry && limitsLoss(one.order.orderType ?? '');
+  // What names no quantity, as a stop from an exchange's app, is for whatever is held then, and fits any part of that.
   const reducing = ordersReducing(orders, end).filter((one) =>
-    left.isZero() ? !one.endsWithPosition : mayLeaveOpening(one) || mayEndEntry(one),
+    left.isZero() ? !one.endsWithPosition : isKnown(one) && (opening.length > 0 || mayEndEntry(one)),
   );
   const sizeOf = (one: O) => (isKnown(one) ? endedBy(one) : infinite);
-  // Of two alike the smaller one stays: the other can be made smaller beside it.
+  // Of two alike the smaller one stays, since the other can be made smaller beside it, and else the one next to the price.
   const placeOf = (group: O[]) => (entriesStay && group.some((one) => entries.includes(one)) ? 0 : stayingRank(group));
-  const rankOf = (one: O[], other: O[]) => placeOf(one) - placeOf(other) || largestOf(one.map(sizeOf)).cmp(largestOf(other.map(sizeOf)));
+  const nearnessOf = (group: O[]) => Math.max(...group.filter(isStop).map(placeOnWayToLoss));
+  const rankOf = (one: O[], other: O[]) =>
+    placeOf(one) - placeOf(other) ||
+    largestOf(one.map(sizeOf)).cmp(largestOf(other.map(sizeOf))) ||
+    nearnessOf(other) - nearnessOf(one) ||
+    0; // none of them is a stop
   return groupsWithoutRoom(exitGroups([...opening, ...reducing]).toSorted(rankOf), left, sizeOf);
 }
 
@@ -607,7 +611,7 @@ export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly
   const endsAll = reducing.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as a stop from an exchange's own app
   const rest = endsAll ? zero : Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
   const opening = ordersOutliving(others, { ...end, rest }).filter(mayOpenAfterOthers);
-  return opening.every(waitsForPrice) ? opening : [];
+  return opening.every(waitsForPrice) ? opening.filter((one) => reducing.some(mayComeBefore([one], end))) : [];
 }
 
 /**
