@@ -45,6 +45,7 @@ export function ibkrBroker({ id, label, settings, clock }: IbkrBrokerOptions): I
     brokerEngine: BROKER_ENGINE,
     id,
     label,
+    refusesOptionsOnBothSides: true, // only remembered
     async init() {
       await link.session();
     },

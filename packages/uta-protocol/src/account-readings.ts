@@ -45,6 +45,7 @@ export interface OperationReadings {
   cooldownSecondsBySymbol?: readonly [symbol: string, seconds: number][];
   /** What the broker says of the exits that come with an order for a perpetual. */
   exitsMayOpen?: IBroker['exitsMayOpen'];
+  refusesOptionsOnBothSides?: IBroker['refusesOptionsOnBothSides'] | undefined;
   /** When the exchanges in New York open, while they are closed. */
   nextOpening?: string | undefined;
 }

@@ -20,6 +20,7 @@ import {
   closeBy,
   decimalIfSet,
   isAtMarket,
+  isOption,
   isWorking,
   endingSide,
   exitsFromBefore,
@@ -363,7 +364,9 @@ export class Weighing {
     const { isPaper } = this.#readings;
     const fillsAtOnce =
       operation.action === 'placeOrder' && (isAtMarket(operation.order) || (!isPaper && isPriceReached(operation.order, market)));
-    return situationAfter(this.#situation, isPaper ? withoutExits(operation) : operation, fillsAtOnce);
+    const isOnOneSide = 'contract' in operation && isOption(operation.contract) && this.#readings.refusesOptionsOnBothSides;
+    const sent = isOnOneSide ? { ...operation, refusesOtherSide: true } : operation; // as the broker tells it once it waits
+    return situationAfter(this.#situation, isPaper ? withoutExits(sent) : sent, fillsAtOnce);
   }
 }
 

@@ -473,6 +473,19 @@ test('who writes more of an option while its buy-back waits reads before that th
   expect(more?.words.terms).toContainEqual({ name: 'while', text: expect.stringContaining('so the broker will refuse it: Buy 1 AAPL') });
   await account.push(account.commit('more').hash);
   expect(gateway.orders).toHaveLength(1);
+
+  // In one plan neither is there yet.
+  await account.market.learnInstrument(`ibkr|${laterCall}`);
+  const sale = { nerithId: `ibkr|${laterCall}`, orderType: 'LMT', totalQuantity: '1', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...sale, action: 'SELL', lmtPrice: '50' });
+  account.stagePlaceOrder({ ...sale, action: 'BUY', lmtPrice: '0.05' });
+  const plan = account.git.status().staged.map((one) => jsonFormOf(one));
+  const planReadings = await account.operationReader.read(plan, { once: true });
+  const [, buyBack] = weigh(plan, { ...planReadings, limits: [], isPaper: false, now: 0 }).operations;
+  expect(buyBack?.words.terms).toContainEqual({
+    name: 'while',
+    text: expect.stringContaining('so the broker will refuse it: Sell 1 AAPL'),
+  });
 });
 
 const bothPuts = [

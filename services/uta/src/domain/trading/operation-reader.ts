@@ -30,7 +30,7 @@ import type { TradingGuard } from './guards/limit-guard.ts';
 import type { Holdings } from './holdings.ts';
 
 export interface OperationReaderOptions {
-  broker: Pick<IBroker, 'exitsMayOpen'>;
+  broker: Pick<IBroker, 'exitsMayOpen' | 'refusesOptionsOnBothSides'>;
   git: Pick<TradingGit, 'byNewestId'>;
   reader: Pick<
     AccountReader,
@@ -146,6 +146,7 @@ export class OperationReader {
       cooldownSecondsBySymbol,
       nextOpening,
       exitsMayOpen: broker.exitsMayOpen,
+      refusesOptionsOnBothSides: broker.refusesOptionsOnBothSides,
     };
   }
 
