@@ -92,5 +92,5 @@ test('of two stops that are each for all that is held, either may be what is lef
   const stops = ['90', '80'].map((auxPrice) => ({ contract, order: { action: 'SELL', orderType: 'STP', totalQuantity: '5', auxPrice } }));
   const tooLarge = oversizedExits(stops as JsonOrder[], [{ contract, side: 'long', quantity: '5' }]);
   const [trouble] = oversizedExitTroubles({ id: 'a', label: 'OKX' }, tooLarge);
-  expect(trouble?.about).toMatch(/falls to 80\b.* Cancel it, or the one that ends the whole position first\.$/);
+  expect(trouble?.about).toMatch(/falls to 80\b.* Cancel it, or the one that the price comes to first\.$/);
 });

@@ -147,9 +147,7 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
       : orders.every(({ onlyReduces }) => onlyReduces)
         ? 'This could end your next position.'
         : `Too much may be ${first.order.action === 'BUY' ? 'bought' : 'sold'}, or nothing.`;
-    const rival = isOfCoins
-      ? 'what keeps the coins'
-      : alike.some((one) => one.isBehindOthers) && 'the one that ends the whole position first';
+    const rival = isOfCoins ? 'what keeps the coins' : alike.some((one) => one.isBehindOthers) && 'the one that the price comes to first';
     const cancelAdvice = `cancel ${it}${rival ? `, or ${rival}` : ''}`;
     const size = formats.number(totalQuantity);
     const sizeAdvice = orders.some(({ keepsQuantity }) => keepsQuantity)

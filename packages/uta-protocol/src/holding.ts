@@ -508,8 +508,8 @@ export function crossingOrders<O extends OpenOrderWithPrices>(
   const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
-    // At any price, unless it waits beside the other one already, or is to be an exit of that.
-    if (other.refusesOtherSide && isOption(contract) && !orderId && !order.parentId) return true;
+    // At any price, unless it waits beside the other one already, or one of them is an exit whose entry waits.
+    if (other.refusesOtherSide && isOption(contract) && !orderId && !order.parentId && !other.attachedTo) return true;
     if (!isInMarket({ contract, order }) || !isInMarket(other)) {
       return other.refusesOtherSide === true && [order, other.order].some(isAtMarket) && tpsl === undefined;
     }

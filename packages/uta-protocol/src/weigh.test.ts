@@ -419,6 +419,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [
       ['a purchase of options whose stop waits beside it', { action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '6' } }],
       ['a stop that is to wait for such a purchase', placing('SELL', 2, { ...stop(3), parentId: 7 }, call)],
+      ['another purchase beside such a stop', placing('BUY', 1, limit(4), call)],
     ] as const
   ).map(([about, operation]): [string, object[], Account, RegExp, 'missing'] => [
     about,
