@@ -80,6 +80,16 @@ test.for<[what: string, orders: object[], rest: string, outliving: number[], mar
   ['what only reduces it may be for any amount', [reducing, reducing], '5', [], []],
   ['once it is gone, that may end the next one', [reducing, tied], '0', [0], [0]],
   ['a stop that may open one finds too little beside it', [{}, reducing], '5', [0], [0]],
+  [
+    'a stop for all of it stays beside a purchase that has filled a part',
+    [
+      { ...waiting, filledQuantity: '2', tpsl: {} },
+      { ...tied, ...stopAt(80), totalQuantity: undefined },
+    ],
+    '3',
+    [],
+    [],
+  ],
   ['of two alike the stop next to the price stays', [stopAt(90), stopAt(95)], '5', [0], [0]],
   ['a profit leaves too little for such a stop', [{ ...reducing, orderType: 'LMT' }, {}], '5', [0], []],
   ['a stop must leave a purchase that waits what the stop of that will end', [reducing, { ...waiting, tpsl: {} }], '3', [0], []],

@@ -1011,6 +1011,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       orders: [
         { ...partFilledBid, contract: perpetual } as BrokerOrder,
         waitingOrder('1', 'SELL', 5, limit(120), { contract: perpetual, opensPosition: true }),
+        waitingOrder('2', 'SELL', 1, stop(85), { contract: perpetual, onlyReduces: true }),
       ],
     },
     /^It has filled 4 so far, and its exits end with it\. Place a stop/,

@@ -190,7 +190,8 @@ export class Weighing {
       exitsMadeTooLarge: close ? [] : this.#exitsMadeTooLarge(operation, after),
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
-      filledWithoutExits: order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order) : undefined,
+      filledWithoutExits:
+        order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order, position) : undefined,
       hasStop:
         resultingOrder !== undefined &&
         ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder, position)),
@@ -309,15 +310,19 @@ export class Weighing {
     return tooLargeIn(after).filter(({ order }) => !told.has(order.orderId) && !this.#isSizedNext(order));
   }
 
-  /** What an order has filled, where its exits end with it once it is cancelled and no other order is there to end that. */
-  #filledWithoutExits(order: BrokerOrder): Decimal | undefined {
+  /** What an order has filled, where its exits end with it once it is cancelled and the others that are to end the position leave a part of it. */
+  #filledWithoutExits(order: BrokerOrder, position: HeldPosition | undefined): Decimal | undefined {
     const { orders = [] } = this.#situation;
     const filled = filledPartEndedByExits(orders, order);
     const placedNext = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' ? one : []));
     const others = [...orders.filter((one) => one.attachedTo !== order.orderId && !one.opensPosition), ...placedNext];
-    const isEnding = (one: (typeof others)[number]) =>
-      holdingKey(one.contract) === holdingKey(order.contract) && one.order.action !== order.order.action;
-    return filled.gt(0) && !others.some(isEnding) ? filled : undefined;
+    const exits = others.filter(
+      (one) => holdingKey(one.contract) === holdingKey(order.contract) && one.order.action !== order.order.action,
+    );
+    const areForAll =
+      exits.some((one) => decimalIfSet(one.order.totalQuantity) === undefined) ||
+      unfilledSumOfGroups(exits).gte(position?.quantity ?? filled);
+    return filled.gt(0) && !areForAll ? filled : undefined;
   }
 
   /** Whether the same commit places a stop for all that a sale opens, which may end a position first. */

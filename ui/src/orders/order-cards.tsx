@@ -155,7 +155,7 @@ function FirstWaitingCommit({ first, others, open }: { first: WaitingWallet; oth
     >
       <span>
         <MoneyTag of={first.account} /> <b>{deed}</b>
-        {total && `, ${total},`} waits for you{others > 0 && `, and ${others} more`}
+        {total && `, ${total},`} {first.wallet.staged.length > 1 ? 'wait' : 'waits'} for you{others > 0 && `, and ${others} more`}
       </span>
       <span class="right">Decide</span>
     </a>
