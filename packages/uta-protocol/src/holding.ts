@@ -167,6 +167,7 @@ export const unfilledSumOfGroups = (orders: readonly GroupedOrder[]): Decimal =>
 //
 //   ordersOutliving   a position is closed, or a part of it: these go on without it, whatever the price does
 //   exitsInTheWay     another order is to end it, too: these leave too little for that, and many brokers refuse it
+//   exitsSharing      the same of a perpetual, where all of them only reduce it: the exchange makes some smaller, or the last one finds nothing
 //   isOpenedBefore    a stop is placed for more than is held: the price opens the rest first, else the stop may open a position itself
 //   exitsFromBefore   a position is opened: these are left of an earlier one, and would end it
 //   oversizedExits    while they wait: these find too little once the price has come to them
