@@ -3,8 +3,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder, OrderChanges, Tpsl, OrderAbility } from '@corvask/uta-protocol/broker.ts';
-import { isOption } from '@corvask/uta-protocol/holding.ts';
-import { isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
+import { isOptionInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import { abilityProblem, withChanges, changeProblem, priceFieldsByType } from '@corvask/uta-protocol/order-abilities.ts';
 import { refuse } from '@corvask/uta-protocol/order-sending.ts';
 import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
@@ -146,7 +145,7 @@ export function openOrderOf(order: GatewayOrder, orderId: string): OpenOrder {
     ...(filled.gt(0) && averagePrice?.gt(0) && { avgFillPrice: averagePrice.toFixed() }),
     ...(isOpen && !isOwn && { notCancellableHere: true }),
     // In New York, an account may have orders on one side of an option only (only remembered).
-    ...(isOpen && isOption(contract) && isInNewYork(contract) && { refusesOtherSide: true }),
+    ...(isOpen && isOptionInNewYork(contract) && { refusesOtherSide: true }),
   };
 }
 

@@ -298,7 +298,7 @@ export interface IBroker {
   findSentOrder?(clientOrderId: string, contract: Contract, order?: Order): Promise<string[]>;
   /** The exits that come with an order for a perpetual may open a position, once others have ended theirs. Those placed alone only reduce it. */
   exitsMayOpen?: true | undefined;
-  /** An account may have orders on one side of an option only. */
+  /** Of an option in New York, an account may have orders on one side only. */
   refusesOptionsOnBothSides?: true;
   /** `findSentOrder` also knows what has filled days ago. Without this, an order that it doesn't know may have been forgotten. */
   remembersSentOrders?: true;

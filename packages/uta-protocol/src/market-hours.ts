@@ -13,8 +13,12 @@ export const nextOpeningOf = (market: JsonForm<MarketClock> | undefined, now: nu
 /** As brokers name them. Others have shares in dollars, too, such as London most funds. "SMART" leaves it to the broker where it trades. */
 const exchangesInNewYork = /^(?:NYSE|NASDAQ|ISLAND|ARCA|AMEX|BATS|IEX|OTC|PINK|SMART$|$)/;
 
-export const isInNewYork = ({ secType, currency, exchange = '', primaryExchange }: Partial<JsonForm<Contract>>): boolean =>
-  currency === 'USD' && (secType === 'OPT' || (secType === 'STK' && exchangesInNewYork.test(primaryExchange || exchange)));
+export const isOptionInNewYork = ({ secType, currency }: Partial<JsonForm<Contract>>): boolean => secType === 'OPT' && currency === 'USD';
+
+export const isInNewYork = (contract: Partial<JsonForm<Contract>>): boolean => {
+  const { secType, currency, exchange = '', primaryExchange } = contract;
+  return isOptionInNewYork(contract) || (secType === 'STK' && currency === 'USD' && exchangesInNewYork.test(primaryExchange || exchange));
+};
 export const followsMarketClock = (operation: JsonOperation): operation is Extract<JsonOperation, { contract: unknown }> =>
   'contract' in operation && isInNewYork(operation.contract);
 
@@ -37,8 +41,8 @@ const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
  * known.
  */
 export function hasExpired(contract: Partial<JsonForm<Contract>>, now: number): boolean {
-  const { secType, currency, lastTradeDateOrContractMonth: date = '' } = contract;
+  const { lastTradeDateOrContractMonth: date = '' } = contract;
   const day = digitsOf(new Date(now).toISOString().slice(0, 10)); // in New York it's never later
   if (date.length !== 8 || day < date) return false;
-  return secType === 'OPT' && currency === 'USD' ? digitsOf(newYorkTime.format(now)) > `${date}1615` : day > date;
+  return isOptionInNewYork(contract) ? digitsOf(newYorkTime.format(now)) > `${date}1615` : day > date;
 }

@@ -83,11 +83,11 @@ function exitsToCount({
   if (!takeProfit && !stopLoss) return [];
   // Those of a perpetual wait for their price, and may open a position once others have ended theirs: the stop rather than the profit.
   const isPerpetual = contract.secType === 'CRYPTO_PERP';
-  const profit = takeProfit && !(stopLoss && isPerpetual) ? takeProfit.price : undefined;
-  const price =
-    profit === undefined || isPerpetual
-      ? { orderType: profit ? 'MIT' : 'STP', auxPrice: profit ?? stopLoss?.price ?? '' }
-      : { orderType: 'LMT', lmtPrice: profit };
+  const stop = { orderType: 'STP', auxPrice: stopLoss?.price ?? '' };
+  const profit = isPerpetual
+    ? { orderType: 'MIT', auxPrice: takeProfit?.price ?? '' }
+    : { orderType: 'LMT', lmtPrice: takeProfit?.price ?? '' };
+  const price = takeProfit && !(stopLoss && isPerpetual) ? profit : stop;
   const { orderId, parentId, ocaGroup, goodTillDate, outsideRth, totalQuantity = '0' } = order;
   const action = order.action === 'BUY' ? 'SELL' : 'BUY';
   return [

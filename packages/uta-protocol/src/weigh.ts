@@ -20,7 +20,6 @@ import {
   closeBy,
   decimalIfSet,
   isAtMarket,
-  isOption,
   isWorking,
   endingSide,
   exitsFromBefore,
@@ -48,7 +47,7 @@ import { getOperationSymbol } from './ledger.ts';
 import { numberLimit } from './limits.ts';
 import { marketPricesOf, type MarketPrices } from './market-price.ts';
 import { moneyOf } from './order-money.ts';
-import { closedMarketWords, waitsForOpening } from './market-hours.ts';
+import { closedMarketWords, isOptionInNewYork, waitsForOpening } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
 import { orderWarnings } from './order-warnings.ts';
@@ -369,7 +368,7 @@ export class Weighing {
     const { isPaper } = this.#readings;
     const fillsAtOnce =
       operation.action === 'placeOrder' && (isAtMarket(operation.order) || (!isPaper && isPriceReached(operation.order, market)));
-    const isOnOneSide = 'contract' in operation && isOption(operation.contract) && this.#readings.refusesOptionsOnBothSides;
+    const isOnOneSide = 'contract' in operation && isOptionInNewYork(operation.contract) && this.#readings.refusesOptionsOnBothSides;
     const sent = isOnOneSide ? { ...operation, refusesOtherSide: true } : operation; // as the broker tells it once it waits
     return situationAfter(this.#situation, isPaper ? withoutExits(sent) : sent, fillsAtOnce);
   }
