@@ -32,8 +32,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   passesOnceFilled: boolean;
   /** What the order that is to be replaced has filled since this was staged. */
   filledMeanwhile: Decimal | undefined;
-  /** What the order has filled that is cancelled, and what nothing ends then: its exits are cancelled with it. */
-  filledWithoutExits: Decimal | undefined;
+  /** What a cancelled order has filled, and what nothing ends then: its exits are cancelled with it. */
+  leftWithoutExits: Decimal | undefined;
   /** Its stop loss comes with it, or right behind it. */
   hasStop: boolean;
   quote: JsonForm<Quote> | undefined;
@@ -65,7 +65,7 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, nextOpeni
     exitsOpeningLater,
     resultingOrder,
     filledMeanwhile,
-    filledWithoutExits,
+    leftWithoutExits,
     hasStop,
     quote,
     quantityStep,
@@ -81,8 +81,6 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, nextOpeni
     closeWarning(warned, formats),
     filledMeanwhile &&
       `This will not be sent: the order that is to be replaced has filled ${formats.number(filledMeanwhile.toFixed())} meanwhile.`,
-    filledWithoutExits &&
-      `It has filled ${formats.number(filledWithoutExits.toFixed())} so far, and its exits end with it. Place a stop for that then.`,
     filledPart && operation.action === 'modifyOrder' && operation.changes.totalQuantity && `This will not be sent: ${filledPart}`,
     resultingOrder && !filledPart && priceWarning(resultingOrder, quote ? pricesNow(quote, now) : []),
     farLimitWarning(warned, formats),
@@ -91,6 +89,8 @@ export function orderWarnings(warned: WarnedOperation, { formats, now, nextOpeni
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, formats }),
+    leftWithoutExits &&
+      `Its exits end with it, so ${formats.number(leftWithoutExits.toFixed())} will have no stop. Place one for that then.`,
     ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,

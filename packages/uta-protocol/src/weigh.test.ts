@@ -836,13 +836,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the rest of a purchase that has filled a part and has exits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid] },
-    'It has filled 4 so far, and its exits end with it. Place a stop for that then.',
+    'Its exits end with it, so 4 will have no stop. Place one for that then.',
   ],
   [
     'the same where a stop for the part waits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid, waitingOrder('stop', 'SELL', 4, stop(80))] },
-    /its exits end/,
+    /Its exits end/,
     'missing',
   ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
@@ -1014,7 +1014,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
         waitingOrder('2', 'SELL', 1, stop(85), { contract: perpetual, onlyReduces: true }),
       ],
     },
-    /^It has filled 4 so far, and its exits end with it\. Place a stop/,
+    /^Its exits end with it, so 3 will have no stop\./,
+  ],
+  [
+    'a sale of a part for which the rest of a purchase is cancelled, beside a stop for what was held before',
+    [{ ...closing(2), contract: perpetual }],
+    {
+      held: [{ ...holding(9), contract: perpetual }],
+      orders: [
+        { ...partFilledBid, contract: perpetual } as BrokerOrder,
+        waitingOrder('1', 'SELL', 5, stop(85), { contract: perpetual, onlyReduces: true }),
+      ],
+    },
+    /^Its exits end with it, so 2 will have no stop\./,
   ],
   [
     'a change of an order that has filled meanwhile',

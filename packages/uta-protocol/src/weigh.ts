@@ -189,8 +189,7 @@ export class Weighing {
       exitsMadeTooLarge: close ? [] : this.#exitsMadeTooLarge(operation, after),
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
-      filledWithoutExits:
-        order && position !== null && operation.action === 'cancelOrder' ? this.#filledWithoutExits(order, position) : undefined,
+      leftWithoutExits: this.#leftWithoutExits(operation.action === 'cancelOrder' && order ? [order] : weighed.ordersInTheWay, after),
       hasStop:
         resultingOrder !== undefined &&
         ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder, position)),
@@ -309,19 +308,23 @@ export class Weighing {
     return tooLargeIn(after).filter(({ order }) => !told.has(order.orderId) && !this.#isSizedNext(order));
   }
 
-  /** What an order has filled, where its exits end with it once it is cancelled and the others that are to end the position leave a part of it. */
-  #filledWithoutExits(order: BrokerOrder, position: HeldPosition | undefined): Decimal | undefined {
+  /** Of what orders have filled, the part that nothing ends any more once they are cancelled, and their exits with them. */
+  #leftWithoutExits(cancelled: readonly BrokerOrder[], { positions }: Situation): Decimal | undefined {
     const { orders = [] } = this.#situation;
-    const filled = filledPartEndedByExits(orders, order);
+    const entries = cancelled.filter((one) => filledPartEndedByExits(orders, one).gt(0));
+    const [entry] = entries;
+    if (!entry) return undefined;
     const placedNext = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' ? one : []));
-    const others = [...orders.filter((one) => one.attachedTo !== order.orderId && !one.opensPosition), ...placedNext];
-    const exits = others.filter(
-      (one) => holdingKey(one.contract) === holdingKey(order.contract) && one.order.action !== order.order.action,
+    const waiting = orders.filter((one) => !one.opensPosition && !entries.some(({ orderId }) => orderId === one.attachedTo));
+    const exits = [...waiting, ...placedNext].filter(
+      (one) => holdingKey(one.contract) === holdingKey(entry.contract) && one.order.action !== entry.order.action,
     );
-    const areForAll =
-      exits.some((one) => decimalIfSet(one.order.totalQuantity) === undefined) ||
-      unfilledSumOfGroups(exits).gte(position?.quantity ?? filled);
-    return filled.gt(0) && !areForAll ? filled : undefined;
+    // A stop that is cancelled for the sale of a part comes back for all that is left without one.
+    const areForAll = exits.some((one) => decimalIfSet(one.order.totalQuantity) === undefined) || cancelled.length > entries.length;
+    const filled = Decimal.sum(...entries.map((one) => filledPartEndedByExits(orders, one)));
+    const held = positions ? signedSize(positionOf(positions, entry.contract)).abs() : filled;
+    const left = Decimal.min(filled, held.sub(unfilledSumOfGroups(exits)));
+    return !areForAll && left.gt(0) ? left : undefined;
   }
 
   /** Whether the same commit places a stop for all that a sale opens, which may end a position first. */

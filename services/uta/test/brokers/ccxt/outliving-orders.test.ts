@@ -71,7 +71,7 @@ test.for([true, false])('whoever cancels a purchase reads that its part has no e
   const cancellation = [{ action: 'cancelOrder', orderId } as const];
   const readings = await account.operationReader.read(cancellation, { once: true });
   const { operations } = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
-  expect(operations[0]?.warnings).toEqual(isHeld ? [expect.stringMatching(/^It has filled 0.5 so far, and its exits end with it/)] : []);
+  expect(operations[0]?.warnings).toEqual(isHeld ? [expect.stringMatching(/^Its exits end with it, so 0.5 will have no stop/)] : []);
 });
 
 test('at Bybit a part of what a waiting purchase has filled is sold beside its exits, which only reduce the position', async () => {
