@@ -93,7 +93,7 @@ function tradesToCount(
 export function totalOf(weighed: readonly WeighedOperation[]): OrderTotal | undefined {
   const moving = tradesToCount(weighed);
   const opened = new Set(moving.flatMap(({ isExit, holding }) => (isExit ? [] : [holding])));
-  const isForLater = ({ isExit, waitsForPrice, holding }: (typeof moving)[number]) => isExit && (waitsForPrice || opened.has(holding));
+  const isForLater = (one: (typeof moving)[number]) => one.isExit && (opened.has(one.holding) || (one.waitsForPrice && !takesCash(one)));
   const telling = opened.size > 0 ? moving.filter((one) => !isForLater(one)) : moving;
   const hasBothSides = (trades: typeof moving) => trades.some(({ side }) => side !== trades[0]?.side);
   if (hasBothSides(telling.filter((one) => one.isOption)) || (opened.size === 0 && hasBothSides(telling))) return undefined;

@@ -1127,6 +1127,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     {},
     'About 32000.00 USD',
   ],
+  [
+    'the sum of a purchase, with that of a stop that buys back a written call',
+    [placing('BUY', 10, limit(99)), placing('BUY', 1, stop(5), call)],
+    { held: [heldOption(1, call, 'short')], prices: { 'a|C90': '2' } },
+    'About 1490.00 USD',
+  ],
   ...([call, perpetual] as const).map((contract): [string, object[], Account, string] => [
     `the sum of a purchase, with what it costs to buy back a short ${contract.secType}`,
     [placing('BUY', 1, limit(3), contract), placing('BUY', 1, limit(0.3), put)],
