@@ -242,6 +242,12 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   expect(oversizedExits(orders, positions).map(({ order }) => orders.indexOf(order))).toEqual(marked);
 });
 
+test('a stop that has become too large is to leave as much as the next one is for', () => {
+  const stops = [selling(10, stopAt(90)), selling(5, stopAt(80))];
+  const held = { contract: Object.assign(new Contract(), contract), side: 'long', quantity: '7' } as const;
+  expect(oversizedExits(stops, [held])).toEqual([{ order: stops[0], totalQuantity: '2' }]);
+});
+
 test.for(['CRYPTO', 'STK'])('of two alike the same one is for too much, however they are listed: %s', (secType) => {
   const traded = Object.assign(new Contract(), { ...contract, secType });
   const stops = ['1', '2'].map((orderId) => ({ contract: traded, orderId, order: { action: 'SELL', totalQuantity: '5', ...stopAt(90) } }));

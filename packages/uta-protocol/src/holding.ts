@@ -403,7 +403,7 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
 ): GroupWithRoom<O>[] {
   const toCome = inTurn(entries, way);
   let [whole, taken, takenOfHeld] = [held.add(planned), zero, zero];
-  return inTurn(exits, way).flatMap(({ group, size, place }) => {
+  const tooLarge = inTurn(exits, way).flatMap(({ group, size, place }) => {
     while (toCome[0] && toCome[0].place >= place) whole = whole.add(toCome.shift()!.size);
     const isForHeld = group.every((one) => one.entryHasEnded);
     const room = isForHeld ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
@@ -415,6 +415,9 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
     if (isForHeld) takenOfHeld = takenOfHeld.add(Decimal.min(size, room));
     return [];
   });
+  // Made smaller, they leave the others what these are for, if there is as much.
+  const rest = whole.sub(taken);
+  return rest.gt(0) ? tooLarge.map(({ group, room }) => ({ group, room: Decimal.min(room, rest) })) : tooLarge;
 }
 
 /** Stops and what is to take the profit count apart: the price comes to one of them. */
