@@ -270,6 +270,19 @@ test('of options on an index only the difference is paid: nobody is told that he
   ]);
 });
 
+test('a call isn’t told to have no cover any more as soon as the broker lists shares for it, as after an assignment', async () => {
+  await using opened = await openAtGateway();
+  hold(opened, AAPL, 100);
+  hold(opened, call, -1);
+  await passMinutes(opened);
+  hold(opened, AAPL, 0);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+  hold(opened, AAPL, 100);
+  await opened.account.broker.getPositions(); // as for a page
+  expect(toldBy(opened)).toEqual([]);
+});
+
 test('whoever writes an option without cover is told of no loss', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   hold(opened, AAPL, 100);

@@ -234,18 +234,19 @@ export class LedgerReader {
   }
 
   /** What has gone otherwise than the owner wanted. Newest first, and of one commit the gravest. */
-  protected news(formats?: NumberFormats): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+  protected news(formats?: NumberFormats, listed?: readonly Position[]): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const { refused, refusedBefore } = this.#refusals(formats);
-    const all = [...this.#uncoveredOptions(formats), ...refused, ...this.#positionChanges(formats)].toSorted((a, b) =>
+    const all = [...this.#uncoveredOptions(formats, listed), ...refused, ...this.#positionChanges(formats)].toSorted((a, b) =>
       b.timestamp.localeCompare(a.timestamp),
     );
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
   }
 
   /** Written options without the cover that their owner counts on, until they expire. A roll has some time for its second half. */
-  #uncoveredOptions(formats?: NumberFormats): RefusedCommit[] {
+  #uncoveredOptions(formats?: NumberFormats, listed?: readonly Position[]): RefusedCommit[] {
     const rollStart = new Date(this.clock.now() - rollMs).toISOString();
-    return this.history.lostCovers.uncovered
+    return this.history.lostCovers
+      .uncovered(listed)
       .filter(({ commit, waitsFor }) => waitsFor !== 'purchase' || commit.timestamp <= rollStart)
       .filter(({ contracts }) => !contracts.every((one) => hasExpired(one, this.clock.now())))
       .map(({ commit: { hash, message, timestamp }, right, obligation, contracts, waitsFor }) => {

@@ -50,7 +50,7 @@ function openLedger(positions: Position[]) {
   const roll = (from: Position, to: Position, results: Parameters<typeof add>[1]) => {
     add([place('BUY', from), place('SELL', to)], results);
   };
-  return { add, roll, uncovered: () => history.lostCovers.uncovered };
+  return { add, roll, uncovered: () => history.lostCovers.uncovered() };
 }
 
 /** How long this thread has worked, in milliseconds: the machine may keep it waiting at any moment. */

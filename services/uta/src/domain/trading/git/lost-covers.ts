@@ -1,5 +1,6 @@
 // Written options without the cover that their owner counts on, such as the shares that a stop has sold: from then on they can cost any amount.
 import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
@@ -69,9 +70,15 @@ export class LostCovers {
     this.#orders = orders;
   }
 
-  /** Options that have less cover than their owner knows, for as long as that is so. */
-  get uncovered(): UncoveredOptions[] {
-    return [...this.#covers.values()].flatMap(({ uncovered }) => uncovered ?? []);
+  /**
+   * Options that have less cover than their owner knows, for as long as that is so. The ledger hears only after some minutes of shares that have come
+   * without an order, as by an assignment, so what the broker has listed last counts, too.
+   */
+  uncovered(listed?: readonly Position[]): UncoveredOptions[] {
+    return [...this.#covers.values()].flatMap(({ written: { symbol, right }, knownGap, uncovered }) => {
+      if (!uncovered || !listed || uncovered.waitsFor === 'sale') return uncovered ?? [];
+      return obligationOf(listed, symbol, right).quantity.gt(knownGap) ? uncovered : [];
+    });
   }
 
   /** Whether written options of a symbol have more or less cover with what orders have filled since the newest commit. */

@@ -450,7 +450,7 @@ export class TradingGit extends LedgerReader {
         sending: { ...this.#sending, ...(this.#waitsUntil && { waitsUntil: new Date(this.#waitsUntil).toISOString() }) },
       }),
       ...this.#stoppedCommits,
-      ...this.news(formats),
+      ...this.news(formats, this.#config.lastPositions?.()),
     };
   }
 
