@@ -147,15 +147,15 @@ function lateStopWarning({ order }: ResultingOrder, position: HeldPosition | nul
  */
 function farLimitWarning(
   { side, market, limit, waitsForPrice, resultingOrder }: WarnedOperation,
-  { share }: NumberFormats,
+  { share, price: words }: NumberFormats,
 ): string | undefined {
-  const price = side && resultingOrder?.contract.right ? market?.[side] : market?.now;
+  const offer = side && resultingOrder?.contract.right ? market?.[side] : undefined;
+  const price = offer ?? market?.now;
   const start = waitsForPrice ? decimalIfSet(resultingOrder?.order.auxPrice) : price;
   if (!start?.gt(0) || limit === undefined) return undefined;
   const worse = side === 'BUY' ? limit.div(start).sub(1) : new Decimal(1).sub(limit.div(start));
-  return worse.gt(farLimitShare)
-    ? `The limit is ${share(worse.toNumber())} worse than the ${waitsForPrice ? 'stop price' : 'price now'}.`
-    : undefined;
+  const compared = waitsForPrice ? 'the stop price' : offer ? `the best offer, ${words(offer.toFixed())}` : 'the price now';
+  return worse.gt(farLimitShare) ? `The limit is ${share(worse.toNumber())} worse than ${compared}.` : undefined;
 }
 
 /** What written options oblige to, for the end of a sentence. `when` they have no cover, if they still have one. */

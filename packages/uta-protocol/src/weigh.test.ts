@@ -941,14 +941,20 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a limit for them that is right',
     [placing('BUY', 2, limit(12.2), call)],
     { last: '5', offers: { bid: '11.8', ask: '12.2' } },
-    /worse than the price now/,
+    /worse than/,
     'missing',
+  ],
+  [
+    'a limit for one that is far above what is asked',
+    [placing('BUY', 2, limit(0.21), call)],
+    { last: '0.17', offers: { bid: '0.16', ask: '0.19' } },
+    'The limit is 10.5% worse than the best offer, 0.19.',
   ],
   [
     'a limit at what is asked for a cheap one',
     [placing('BUY', 2, limit(0.1), call)],
     { last: '0.05', offers: { bid: '0.05', ask: '0.1' } },
-    /worse than the price now/,
+    /worse than/,
     'missing',
   ],
   [
