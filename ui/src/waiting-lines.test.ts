@@ -3,7 +3,7 @@ import type { Account } from './trading-queries.ts';
 import type { IssueWithWorkspace } from './issues/issue-queries.ts';
 import type { JsonOrder } from './orders/order-queries.ts';
 import { Contract } from '@corvask/ibkr/contract.ts';
-import { oversizedExits } from '@corvask/uta-protocol/holding.ts';
+import { oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
 import { accountState, accountTrouble, failedTrouble, oversizedExitTroubles } from './waiting-lines.ts';
 
 const healthy = {

@@ -1,6 +1,6 @@
 // The lines for what waits for the owner, the same on all pages.
 import { capitalize, quoted } from '@corvask/uta-protocol/one-line.ts';
-import type { SizedOrder } from '@corvask/uta-protocol/holding.ts';
+import type { SizedOrder } from '@corvask/uta-protocol/exits.ts';
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
 import { ordersSentence } from '@corvask/uta-protocol/order-words.ts';
 import { factLine, moment, timeSince, wordFormats } from './format.ts';

@@ -3,12 +3,12 @@ import { Decimal } from 'decimal.js';
 import type { Contract, ContractDetails } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, IBroker, OpenOrder, Quote } from './broker.ts';
 import { needsRate, type DollarRates } from './currency-worth.ts';
+import { unfilledSumOfGroups } from './exits.ts';
 import {
   decimalIfSet,
   isCombination,
   positionOf,
   unfilledQuantity,
-  unfilledSumOfGroups,
   signedSize,
   waitsForTrigger,
   type HeldPosition,

@@ -1,6 +1,7 @@
 import type { BrokerOrder, JsonOperation } from './account-readings.ts';
 import type { PositionShare } from './growth.ts';
-import type { HeldPosition, SizedOrder } from './holding.ts';
+import type { SizedOrder } from './exits.ts';
+import type { HeldPosition } from './holding.ts';
 import type { LimitAnswer } from './limit-answer.ts';
 import type { OrderMoney } from './order-money.ts';
 import type { OperationWords } from './order-words.ts';

@@ -1,4 +1,5 @@
-import { decimalIfSet, isExitPair } from '@corvask/uta-protocol/holding.ts';
+import { isExitPair } from '@corvask/uta-protocol/exits.ts';
+import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import { priceUnitOf } from '@corvask/uta-protocol/instrument-words.ts';
 import { marketPricesOf } from '@corvask/uta-protocol/market-price.ts';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';

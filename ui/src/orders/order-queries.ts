@@ -1,7 +1,7 @@
 // What an order means for its account, from what the page has read of it.
 import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker.ts';
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
-import type { SizedOrder } from '@corvask/uta-protocol/holding.ts';
+import type { SizedOrder } from '@corvask/uta-protocol/exits.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';

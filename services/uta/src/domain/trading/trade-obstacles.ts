@@ -3,18 +3,10 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import {
-  crossingOrders,
-  endingSide,
-  exitsInTheWay,
-  holdingKey,
-  isAtMarket,
-  isCancelledWith,
-  isWorking,
-  ordersInTheWayOfClose,
-  ordersRefusing,
-  positionOf,
-} from '@corvask/uta-protocol/holding.ts';
+import { exitsInTheWay, ordersInTheWayOfClose } from '@corvask/uta-protocol/close-obstacles.ts';
+import { crossingOrders } from '@corvask/uta-protocol/crossing-orders.ts';
+import { ordersRefusing } from '@corvask/uta-protocol/exits.ts';
+import { endingSide, holdingKey, isAtMarket, isCancelledWith, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { withChanges } from '@corvask/uta-protocol/order-abilities.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';

@@ -1,7 +1,7 @@
 import { pause } from '@corvask/base/clock.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
-import { oversizedExits } from '@corvask/uta-protocol/holding.ts';
+import { oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
 import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { eventually } from '@corvask/testing/eventually.ts';

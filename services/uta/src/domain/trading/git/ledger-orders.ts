@@ -3,18 +3,16 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderChanges, OrderLeg, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
+import { hasExits, ordersAdding, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
 import {
   decimalIfSet,
   endingSide,
-  hasExits,
   holdingKey,
   isAtMarket,
   isCancelledWith,
-  ordersAdding,
   positionOf,
   positionsEndedBy,
   unfilledQuantity,
-  unfilledSumOfGroups,
   waitsForTrigger,
   type AnyOpenOrder,
 } from '@corvask/uta-protocol/holding.ts';

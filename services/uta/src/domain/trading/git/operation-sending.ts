@@ -4,11 +4,11 @@ import { errorMessage } from '@corvask/base/error-code.ts';
 import { membersOf } from '@corvask/base/is-record.ts';
 import { changeAsPlacement, type TradeBack } from '@corvask/uta-protocol/account-readings.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { exitsInTheWay } from '@corvask/uta-protocol/close-obstacles.ts';
 import {
   cannotOpenPosition,
   decimalIfSet,
   endingSide,
-  exitsInTheWay,
   holdingKey,
   isAtMarket,
   isWorking,

@@ -2,18 +2,15 @@
 // made way for a trade comes back for what is held then.
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import { entriesWithExits, filledPartEndedByExits, placeOnWayToLoss, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
 import {
   cannotOpenPosition,
   decimalIfSet,
   endingSide,
-  entriesWithExits,
-  filledPartEndedByExits,
   holdingKey,
   isAtMarket,
   limitsLoss,
-  placeOnWayToLoss,
   unfilledQuantity,
-  unfilledSumOfGroups,
 } from '@corvask/uta-protocol/holding.ts';
 import type { Operation, OperationResult } from '@corvask/uta-protocol/ledger.ts';
 import { newClientId, readUntil } from '@corvask/uta-protocol/order-sending.ts';

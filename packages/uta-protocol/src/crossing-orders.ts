@@ -1,0 +1,54 @@
+// The open orders with which a new one would trade: the owner would buy from himself, which many brokers refuse.
+import { exitGroups, waitsForPrice } from './exits.ts';
+import {
+  type AnyOpenOrder,
+  type ClosedPosition,
+  cannotOpenPosition,
+  decimalIfSet,
+  endingSide,
+  isAtMarket,
+  isOption,
+  waitsForTrigger,
+} from './holding.ts';
+
+/** An order, new or open, with its type and limit, which tell what others it would trade with. */
+interface OpenOrderWithPrices extends AnyOpenOrder {
+  order: AnyOpenOrder['order'] & { orderType: string };
+}
+
+/**
+ * The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. Some do so beside a stop, too,
+ * unless the new one has exits.
+ */
+export function crossingOrders<O extends OpenOrderWithPrices>(
+  orders: readonly O[],
+  { contract, order, orderId, tpsl }: OpenOrderWithPrices,
+): O[] {
+  const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
+  return orders.filter((other) => {
+    if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
+    // At any price, unless it waits beside the other one already, or one of them is an exit whose entry waits.
+    if (other.refusesOtherSide && isOption(contract) && !orderId && !order.parentId && !other.attachedTo) return true;
+    if (!isInMarket({ contract, order }) || !isInMarket(other)) {
+      return other.refusesOtherSide === true && [order, other.order].some(isAtMarket) && tpsl === undefined;
+    }
+    const [buying, selling] = order.action === 'BUY' ? [order, other.order] : [other.order, order];
+    const [most, least] = [buying.lmtPrice, selling.lmtPrice].map(decimalIfSet);
+    return most === undefined || least === undefined || most.gte(least);
+  });
+}
+
+/**
+ * What stands in the way of more of a position at the market, if that is its stops: they can make way for the purchase, and come back. What was to take the
+ * profit in the place of one ends with it.
+ */
+export function ordersMakingWay<O extends OpenOrderWithPrices>(
+  orders: readonly O[],
+  purchase: OpenOrderWithPrices,
+  position: ClosedPosition | null | undefined,
+): O[] {
+  if (!position || purchase.order.action === endingSide(position) || !isAtMarket(purchase.order)) return [];
+  const inTheWay = crossingOrders(orders, purchase).filter(({ refusesOtherSide }) => refusesOtherSide);
+  const canMakeWay = exitGroups(inTheWay).every((group) => group.some(waitsForPrice) && !group.some((one) => one.notCancellableHere));
+  return canMakeWay ? inTheWay : [];
+}

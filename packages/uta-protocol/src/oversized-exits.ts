@@ -1,0 +1,159 @@
+// The exits that find too little to end once the price has come to them.
+import { Decimal } from 'decimal.js';
+import {
+  type GroupWithRoom,
+  type PositionEnd,
+  type SizedOrder,
+  exitGroups,
+  groupsWithoutRoom,
+  hasExits,
+  isExit,
+  isStop,
+  largestOf,
+  ordersAdding,
+  ordersEnding,
+  ordersReducing,
+  placeOnWay,
+  unfilledSumOfGroups,
+} from './exits.ts';
+import {
+  type AnyOpenOrder,
+  type ClosedPosition,
+  type HeldPosition,
+  cannotOpenPosition,
+  decimalOrZero,
+  holdingKey,
+  isAtMarket,
+  isCombination,
+  positionsEndedBy,
+  unfilledQuantity,
+} from './holding.ts';
+
+const zero = new Decimal(0);
+
+type SizedPosition = ClosedPosition & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
+
+/**
+ * The orders that are to end a position, for more than is there for them once their price is reached: sales, and purchases that buy back. They would
+ * turn the position round, or end the next one, which is no fault of those that are to open one, such as a written option. A stop and what is to take the
+ * profit may be for the same: the price comes to one of them, and the other is too much from then on. Of coins an exchange then sells nothing, and the
+ * owner believes that they are guarded: a part was taken as a fee, or another order keeps them.
+ */
+export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): SizedOrder<O>[] =>
+  [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) =>
+    ['SELL', 'BUY'].flatMap((action) => {
+      const end = { contract: ofHolding[0]!.contract, action };
+      const held = Decimal.sum(0, ...positionsEndedBy({ ...end, order: end }, positions).map(({ quantity }) => decimalOrZero(quantity)));
+      const mayEnd = (one: O) => one.order.action === action && !one.attachedTo && !one.opensPosition;
+      const exits = ofHolding.filter((one) => mayEnd(one) && (held.gt(0) || isExit(one)));
+      if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
+      const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
+      const rooms = new Map(
+        findTooLarge(exits, held, plainEntries(ofHolding, end)).flatMap(({ group, room }) => group.map((one) => [one, room])),
+      );
+      return exits.flatMap((order) => {
+        const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
+        if (!room) return [];
+        return room.gt(0)
+          ? [{ order, totalQuantity: room.add(filled).toFixed() }]
+          : [{ order, totalQuantity: '0', ...(held.gt(0) && { isBehindOthers: true }) }];
+      });
+    }),
+  );
+
+/** Orders of which one ends the others, as one. */
+interface Turn<O> {
+  group: O[];
+  size: Decimal;
+  /** Highest for those to which the price comes first. */
+  place: number;
+}
+
+const alikeRank = ([first]: readonly AnyOpenOrder[]): string => `${first && cannotOpenPosition(first) ? 0 : 1} ${first?.orderId}`;
+
+/** Puts orders that are alike in the same order, however they are listed. */
+function compareAlike(one: readonly AnyOpenOrder[], other: readonly AnyOpenOrder[]): number {
+  return alikeRank(one) < alikeRank(other) ? -1 : 1;
+}
+
+/** In the order in which a price comes to them that goes up (1) or down (-1). */
+function inTurn<O extends AnyOpenOrder>(orders: readonly O[], way: 1 | -1): Turn<O>[] {
+  return exitGroups(orders)
+    .map((group) => ({
+      group,
+      size: largestOf(group.map(({ order }) => unfilledQuantity(order))),
+      place: Math.max(...group.map((one) => placeOnWay(one, way))),
+    }))
+    .toSorted((one, other) => other.place - one.place || compareAlike(one.group, other.group));
+}
+
+interface Course {
+  held: Decimal;
+  /** What opens more of the position on the way. */
+  entries: readonly AnyOpenOrder[];
+  way: 1 | -1;
+  /** What is planned to be opened before, although its price lies the other way. */
+  planned?: Decimal;
+}
+
+/** The exits that find too little once the price has come to them. Of what is held, and what the price opens on its way, the first take their part first. */
+function exitsFindingTooLittle<O extends AnyOpenOrder>(
+  exits: readonly O[],
+  { held, entries, way, planned = zero }: Course,
+): GroupWithRoom<O>[] {
+  const toCome = inTurn(entries, way);
+  let [whole, taken, takenOfHeld] = [held.add(planned), zero, zero];
+  const tooLarge = inTurn(exits, way).flatMap(({ group, size, place }) => {
+    while (toCome[0] && toCome[0].place >= place) whole = whole.add(toCome.shift()!.size);
+    const isForHeld = group.every((one) => one.entryHasEnded);
+    const room = isForHeld ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
+    const isTooLarge = group.every(cannotOpenPosition)
+      ? (isForHeld ? held : whole).isZero() && !group.every((one) => one.endsWithPosition)
+      : size.gt(room);
+    if (isTooLarge) return [{ group, room }];
+    taken = taken.add(Decimal.min(size, room));
+    if (isForHeld) takenOfHeld = takenOfHeld.add(Decimal.min(size, room));
+    return [];
+  });
+  // Made smaller, they leave the others what these are for, if there is as much.
+  const rest = whole.sub(taken);
+  return rest.gt(0) ? tooLarge.map(({ group, room }) => ({ group, room: Decimal.min(room, rest) })) : tooLarge;
+}
+
+/** Stops and what is to take the profit count apart: the price comes to one of them. */
+function exitsWithoutRoom<O extends AnyOpenOrder>(exits: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] {
+  const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
+  const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
+  const [loss, profit] = exits[0]?.order.action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
+  return [
+    ...exitsFindingTooLittle(stops, { held, entries: bids, way: loss, planned: unfilledSumOfGroups(breakouts) }),
+    ...exitsFindingTooLittle(others, { held, entries: breakouts, way: profit, planned: unfilledSumOfGroups(bids) }),
+  ];
+}
+
+/** The orders that open a position and bring no exits of their own: those would end all that they open. */
+const plainEntries = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
+  ordersAdding(orders, end).filter((one) => one.opensPosition !== false && !hasExits(orders, one));
+
+/**
+ * For some sales that wait, the exchange keeps the coins, and the others share the rest. While none are held, sales may be for those of a purchase that
+ * waits.
+ */
+function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] {
+  const isToCome = held.isZero() && entries.length > 0;
+  const sales = orders.filter(({ order, entryHasEnded }) => order.action === 'SELL' && (!isToCome || entryHasEnded)); // coins are never short
+  const { keeping = [], sharing = [] } = Object.groupBy(sales, ({ keepsNothing }) => (keepsNothing ? 'sharing' : 'keeping'));
+  const kept = unfilledSumOfGroups(keeping);
+  const sizeOf = ({ order }: O) => unfilledQuantity(order);
+  const idle = groupsWithoutRoom(exitGroups(sharing).toSorted(compareAlike), held.sub(kept), sizeOf).filter(
+    ({ room }) => held.isZero() || room.add(kept).gt(0), // a second stop for all finds all sold
+  );
+  return [...groupsWithoutRoom(exitGroups(keeping).toSorted(compareAlike), held, sizeOf), ...idle];
+}
+
+/** Whether the price fills what opens a position before it gets to the stops of that, and each of these finds then what it is to end. */
+export function isOpenedBefore(orders: readonly AnyOpenOrder[], end: PositionEnd, held: Decimal): boolean {
+  const stops = [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => isStop(one) || isAtMarket(one.order));
+  const entries = plainEntries(orders, end).filter((one) => !isStop(one));
+  return exitsFindingTooLittle(stops, { held, entries, way: end.action === 'BUY' ? 1 : -1 }).length === 0;
+}
