@@ -1022,7 +1022,10 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     },
     /^Its exits end with it, so 3 will have no stop\./,
   ],
-  [
+  ...[
+    /^Another order has exits for more than is left then\. Cancel it first: Buy 10 SOL/,
+    /^Its exits end with it, so 2 will have no stop\./,
+  ].map((line): [string, object[], Account, RegExp] => [
     'a sale of a part for which the rest of a purchase is cancelled, beside a stop for what was held before',
     [{ ...closing(2), contract: perpetual }],
     {
@@ -1032,8 +1035,8 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
         waitingOrder('1', 'SELL', 5, stop(85), { contract: perpetual, onlyReduces: true }),
       ],
     },
-    /^Its exits end with it, so 2 will have no stop\./,
-  ],
+    line,
+  ]),
   [
     'a change of an order that has filled meanwhile',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } }],
