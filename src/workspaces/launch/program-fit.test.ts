@@ -12,13 +12,22 @@ const prints = (version: string) =>
   `#!/bin/sh\n[ "$BRIVORA_RESUME_ID" = none ] || exit 1\necho "WARNING: 1.2.3" >&2\necho "codex-cli ${version}"\n`;
 const broken = '#!/bin/sh\necho "Cannot find module" >&2\nexit 1\n';
 
-const [update, replace] = ["Codex 0.39.0 doesn't fit Brivora: update it.", `Codex 9.190.0 doesn't fit Brivora: version ${newest} works.`];
+const [update, replace] = [
+  `Codex 0.39.0 doesn't fit Brivora: update it to ${newest}.`,
+  `Codex 9.190.0 doesn't fit Brivora: version ${newest} works.`,
+];
 
 test.for<[string, string, FailedProgram, Partial<ProgramMisfit> | undefined]>([
   [
     'an old version refuses an option',
     prints('0.39.0'),
     { words: "error: unexpected argument '--json' found" },
+    { problem: 'option', advice: update },
+  ],
+  [
+    'an old version that prints its number as if that was an error refuses an option',
+    '#!/bin/sh\necho 0.39.0 >&2\n',
+    { words: 'Error: Unknown option: --session-id' },
     { problem: 'option', advice: update },
   ],
   ['a new version is not understood', prints('9.190.0'), { words: '{}', isUnread: true }, { problem: 'output', advice: replace }],

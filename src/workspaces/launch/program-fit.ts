@@ -41,18 +41,18 @@ export function createProgramFit({ env: own, command }: { env: NodeJS.ProcessEnv
   const cwd = userHome(own);
   const env = buildSpawnEnv(own, {}, cwd);
 
-  /** Asks the program itself. One that doesn't load fails there as well, and then its package tells the version. */
+  /** Asks the program itself. One that doesn't load fails there as well, and some don't print it as output: then the package tells the version. */
   async function readVersion(program: Program): Promise<{ version: string | undefined; loads: boolean }> {
     const whole = program.composeCommand(command, { cwd, env });
     const options = whole.findIndex((argument) => argument.startsWith('-'));
     const argv = [...(options < 0 ? whole : whole.slice(0, options)), '--version'];
+    const { path } = detectAgentBinary(program.id, program.binary ?? program.id, { env });
+    const versionOfPackage = async () => (path === null ? undefined : packageVersion(path));
     try {
       const output = await queryAgent({ argv, cwd, env, parse: String, timeoutMs: VERSION_LIMIT_MS });
-      return { version: versionIn(output), loads: true };
+      return { version: versionIn(output) ?? (await versionOfPackage()), loads: true };
     } catch (error) {
-      const { path } = detectAgentBinary(program.id, program.binary ?? program.id, { env });
-      const version = path === null ? undefined : await packageVersion(path);
-      return { version, loads: ['timeout', 'killed'].includes(errorCode(error) ?? '') || path === null };
+      return { version: await versionOfPackage(), loads: ['timeout', 'killed'].includes(errorCode(error) ?? '') || path === null };
     }
   }
 
@@ -91,5 +91,5 @@ function adviceFor({ id, displayName }: Program, version: string | undefined): s
   const tried = triedVersions[id];
   if (tried === undefined || version === undefined || tried.includes(version)) return undefined;
   const isOlder = version.localeCompare(tried[0], 'en', { numeric: true }) < 0;
-  return `${displayName} ${version} doesn't fit Brivora: ${isOlder ? 'update it' : `version ${tried[0]} works`}.`;
+  return `${displayName} ${version} doesn't fit Brivora: ${isOlder ? `update it to ${tried[0]}` : `version ${tried[0]} works`}.`;
 }

@@ -10,6 +10,7 @@ import { runHeadlessProbe, type HeadlessProbeOptions, type HeadlessProbeResult }
 import { hasFailedAtProvider } from '../headless/run-failure.ts';
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions, type HeadlessTaskResult } from '../headless/headless-run.ts';
 import type { ConversationIds } from '../conversations/conversation-ids.ts';
+import { resolveWebLaunchResume } from '../conversations/launch-resume.ts';
 import type { ProgramFit } from '../launch/program-fit.ts';
 import type { ResolvedSessionRuntime } from '../launch/session-runtime-binding.ts';
 import type { WorkspaceOperationGuard, WorkspaceOperationLease } from '../lifecycle/operation-guard.ts';
@@ -200,7 +201,9 @@ export function createHeadlessRuns(options: HeadlessRunsOptions) {
 
     runTrial: ({ runtime, ...run }: TrialTurn): Promise<HeadlessTaskResult> => {
       const id = newProbeId();
-      return runHeadlessTaskMethod({ ...run, session: { resumeId: id, recordId: id, runtime, isNew: false } }, 'trial');
+      // As a chat begins: an older program may not know that option.
+      const { resume: conversation } = resolveWebLaunchResume(run.adapter, undefined);
+      return runHeadlessTaskMethod({ ...run, session: { resumeId: id, recordId: id, runtime, conversation, isNew: false } }, 'trial');
     },
 
     /** Starts an agent as for its user, in a terminal, and tells what that gave. */

@@ -67,8 +67,9 @@ export function InstallAgent({ of }: { of: readonly { id: string; displayName: s
             <li key={id}>
               {displayName}
               <code>
+                {/* Without "latest", npm picks an old release for an old Node. Brivora runs the program with its own. */}
                 npm install --global {!isWindows && '--prefix ~/.local '}
-                {agentPackages[id]}
+                {agentPackages[id]}@latest
               </code>
             </li>
           ))}
