@@ -21,6 +21,7 @@ const knownTypes: ReadonlySet<string> = new Set(AGENT_RUNTIME_EVENT_TYPES);
 const developerTestType = 'dev.sonner_test';
 
 export type ActivityPayload = Record<string, unknown>;
+export type RecordActivity = (type: string, payload: ActivityPayload) => Promise<void>;
 export type ActivityEvent = EventLogEntry<ActivityPayload>;
 
 export interface ActivityFamily {

@@ -66,6 +66,7 @@ async function rested() {
     clock: systemClock,
   });
   const webHost = new WebSessionHost({ log, spawn: () => Object.assign(scriptedChild([]).child, { pid: nobody }), transports });
+  const activity: string[] = [];
   const interactive = createInteractiveSessions({
     ...needs,
     home: home.root,
@@ -80,9 +81,11 @@ async function rested() {
     conversations: service.conversations,
     recentMessages: service.recentMessages,
     ownerWords: service.ownerWords,
+    recordAgentRuntime: async (type, { surface }) => void activity.push(`${type} ${String(surface)}`),
   });
   return Object.assign(service, {
     record,
+    activity,
     agent,
     pool,
     webHost,
@@ -115,6 +118,7 @@ test('one process at a time runs in a Session, wherever its owner talks to it', 
     ['webpi', 'switch to terminal'],
     ['terminal', undefined],
   ]);
+  expect(service.activity).toEqual(['runtime.started webpi']); // once for the chat that was opened twice
 });
 
 test('a chat begins with the first prompt of its Session where no agent has taken that', async () => {

@@ -1,6 +1,6 @@
 // How the owner ends what runs in a Session: until he goes on with it, or for good.
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { ActivityPayload } from '../activity-journal.ts';
+import type { RecordActivity } from '../activity-journal.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { SessionRegistry } from '../session-registry.ts';
 import type { SessionExecutionManager } from '../sessions/execution-manager.ts';
@@ -20,7 +20,7 @@ export interface SessionEndNeeds extends SessionUse {
   scrollbackStore: Pick<ScrollbackStore, 'dump' | 'remove'>;
   recentMessages: Pick<RecentMessages, 'remove'>;
   deleteSessionPresence: SessionPresenceService['deleteSessionPresence'];
-  recordAgentRuntime: (type: string, payload: ActivityPayload) => Promise<void>;
+  recordAgentRuntime: RecordActivity;
   log: Pick<StructuredLogger, 'info' | 'warn'>;
 }
 

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { StructuredLogger } from '#src/core/logger.ts';
-import type { ActivityPayload } from '../activity-journal.ts';
+import type { RecordActivity } from '../activity-journal.ts';
 import { isAgentRuntime, prepareAgentRuntimeWorkspace, type AdapterRegistry } from '../adapter-registry.ts';
 import type { CliAdapter } from '../cli-adapter.ts';
 import type { WorkspaceServiceConfig } from '../config.ts';
@@ -80,7 +80,7 @@ export interface SessionStartNeeds extends SessionUse {
     ): Promise<{ pid: number | null; startedAt: number }>;
     prompt(recordId: string, message: string): Promise<unknown>;
   };
-  recordAgentRuntime: (type: string, payload: ActivityPayload) => Promise<void>;
+  recordAgentRuntime: RecordActivity;
   log: Pick<StructuredLogger, 'info' | 'warn' | 'error'>;
 }
 

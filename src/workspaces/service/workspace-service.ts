@@ -198,6 +198,9 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     clock,
     onNativeSessionId: rememberConversation,
   });
+  const recordAgentRuntime = async (type: string, payload: ActivityPayload, more?: RecordOptions): Promise<void> => {
+    await activityJournal.record(type, payload, more);
+  };
   const interactive = createInteractiveSessions({
     ...launching,
     programFit,
@@ -212,10 +215,8 @@ export async function createWorkspaceService(options: WorkspaceServiceOptions) {
     conversations,
     recentMessages,
     ownerWords,
+    recordAgentRuntime,
   });
-  const recordAgentRuntime = async (type: string, payload: ActivityPayload, more?: RecordOptions): Promise<void> => {
-    await activityJournal.record(type, payload, more);
-  };
   const harnessSurfaces = new HarnessSurfaceManager({ registry, operationGuard, env, log: logOf('harness-surfaces'), clock });
   const workspaceRuntimeActivity = createRuntimeActivity({
     sessionRegistry,

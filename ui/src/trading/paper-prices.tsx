@@ -26,7 +26,7 @@ export function PaperPrices({ id }: { id: string }) {
       <Answer of={venue}>
         {({ markPrices }) =>
           markPrices.length === 0 ? (
-            <p class="quiet">What was traded or asked for appears here with its price.</p>
+            <p class="quiet">You have set no price yet. Until you do, everything costs the same on paper.</p>
           ) : (
             <ul class="list">
               {markPrices.map(({ nativeKey, price }) => (
@@ -41,7 +41,9 @@ export function PaperPrices({ id }: { id: string }) {
       </Answer>
       <form
         class="line"
-        onSubmit={formHandler((form) => set.mutate({ nativeKey: enteredText(form, 'nativeKey'), price: enteredDecimal(form, 'price') }))}
+        onSubmit={formHandler((form) =>
+          set.mutate({ nativeKey: enteredText(form, 'nativeKey').toUpperCase(), price: enteredDecimal(form, 'price') }),
+        )}
       >
         <Field label="Instrument" name="nativeKey" required />
         <DecimalField name="price" label="New price" />
