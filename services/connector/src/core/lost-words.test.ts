@@ -17,12 +17,12 @@ test('after days without the computer the owner reads which of his words no agen
   const told = () => service.chat().received;
   const first = watchForLostWords({ home: home.root, host: service.host, clock });
   await first.runNow();
-  clock.set(20 * HOUR);
+  clock.set(24.1 * HOUR);
   await first.runNow(); // all that he wrote meanwhile comes now
   clock.set(60 * HOUR);
   await first.runNow();
   await eventually(() =>
-    expect(told()).toEqual([expect.stringMatching(/between 1 January 2030 at \d\d:00 and 3 January 2030 at \d\d:00/)]),
+    expect(told()).toEqual([expect.stringMatching(/between 2 January 2030 at \d\d:06 and 3 January 2030 at \d\d:06/)]),
   );
   await first.runNow();
   clock.set(25 * HOUR);
