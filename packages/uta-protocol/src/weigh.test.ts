@@ -1045,6 +1045,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'bought calls with a stop, which goes first, beside a call that the shares cover',
+    [{ ...closing(), contract: call }],
+    {
+      held: [holding(200), heldOption(1, option('C', 110), 'short'), heldOption(2, call)],
+      orders: [waitingOrder('1', 'SELL', 2, stop(0.9), { contract: call })],
+    },
+    /may have to deliver/,
+    'missing',
+  ],
+  [
     'calls for all shares beside an order for another one from before',
     [placing('SELL', 2, {}, option('C', 110))],
     { held: [holding(200)], orders: [waitingOrder('1', 'SELL', 1, limit(9), { contract: call, opensPosition: true })] },
@@ -1556,6 +1566,8 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   expect(formatsOf('de').time(Date.parse('2030-01-07T14:30:00Z'))).toMatch(/^Monday \d\d:[03]0$/); // in the middle of an English sentence
   const [ibm, abroad] = [instrument('IBM'), instrument('VWRA', { primaryExchange: 'LSEETF' })];
   expect(hoursFor(placing('BUY', 1, limit(90), ibm), placing('BUY', 1, { tif: 'GTC' }, instrument('F')))).toEqual([atOpening]);
+  const early = placing('BUY', 1, { ...limit(90), outsideRth: true }, ibm);
+  expect(hoursFor(placing('BUY', 1, {}, instrument('F')), early)).toEqual([expect.stringContaining('Some orders wait until then')]);
   const expired = { ...call, lastTradeDateOrContractMonth: '20300104' };
   const [afterClose] = weigh([placing('BUY', 1, {}, expired)] as never as Operations, {
     ...account,

@@ -170,10 +170,14 @@ export class Weighing {
     };
     const { now, isPaper } = this.#readings;
     const terms = { formats: this.#formats, now, nextOpening: this.#readings.nextOpening, missingReadings: this.#missingReadings };
+    // What has to go before a close writes and sells nothing after it.
+    const goingFirst = weighed.ordersInTheWay.filter((one) => !weighed.exitsToReduce.some(({ order: exit }) => exit === one));
+    if (goingFirst.length > 0) this.#course.update({ positions, orders: orders?.filter((one) => !goingFirst.includes(one)) });
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
       others: this.#operations.filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation)),
     });
+    if (goingFirst.length > 0) this.#course.update(this.#situation);
     const after = this.#situationOnceSent(operation, market);
     const warned = {
       ...weighed,
@@ -233,6 +237,7 @@ export class Weighing {
     // What is refused waits for nothing.
     const waits = (one: WeighedOperation) =>
       nextOpening && one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && waitsForOpening(one.operation, nextOpening);
+    const trades = operations.filter(({ operation }) => operation.action !== 'cancelOrder');
     return {
       operations,
       total: totalOf(operations),
@@ -240,7 +245,7 @@ export class Weighing {
       share: shareToTell(operations, this.#readings.limits),
       closedMarket:
         nextOpening && operations.some(waits)
-          ? `${closedMarketWords(nextOpening, this.#formats)} Orders wait until then, and can be cancelled.`
+          ? `${closedMarketWords(nextOpening, this.#formats)} ${trades.every(waits) ? 'Orders' : 'Some orders'} wait until then, and can be cancelled.`
           : undefined,
       endedPositionsText: endedPositionsTextOf(
         this.#operations,
