@@ -119,7 +119,7 @@ test('a change that the exchange doesn’t show yet is not told as taken back th
   expect(account.git.log().map(({ operations }) => operations[0]?.change)).toEqual([
     expect.stringMatching(/^Change the limit price from 82 to 84/),
     expect.stringMatching(/^Change the limit price from 80 to 82/),
-    expect.stringMatching(/^Buy 1 .* → waits at the broker$/),
+    expect.stringMatching(/^Buy 1 .* → changed, and waits at the broker$/),
   ]);
 });
 

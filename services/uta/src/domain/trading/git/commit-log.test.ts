@@ -53,7 +53,7 @@ test('each line names the order that it is about as it was then, and what has be
     ['Sell all of AAPL (share, MOCK, USD) at the market → filled: 1 at 100'],
     [`Cancel: ${changed} → cancelled`],
     [`Change the limit price from 90 to 91: ${three} → changed, and since then cancelled`],
-    [`${three} → cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid until the close → filled: 1 at 100'],
+    [`${three} → changed, and cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid until the close → filled: 1 at 100'],
   ]);
   expect(git.log().at(-1)?.operations[0]?.status).toBe('submitted'); // as it was recorded
   expect(git.log({ symbol: 'aapl' })).toEqual(git.log());

@@ -341,7 +341,7 @@ export class LedgerOrders {
       ...(hasNews && { status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) }),
       ...endingOf(order),
       ...(order.wasChangedThere && { wasChangedThere: true }),
-      ...(operation.action === 'placeOrder' && order.terms !== operation && Number(filledQty) > 0 && { wasChangedBefore: true }),
+      ...(operation.action === 'placeOrder' && order.terms !== operation && { wasChangedBefore: true }),
     };
   }
 
