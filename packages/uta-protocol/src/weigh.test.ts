@@ -1120,7 +1120,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'an option beside a stop that has no part in its size',
     [placing('BUY', 1, {}, call)],
     { held: [holding(20)], orders: [waitingOrder('1', 'SELL', 20, stop(80))], percent: 25 },
-    'This account’s limit will refuse it: Position for AAPL would be 120.0% of equity (limit: 25%).',
+    'This account’s limit will refuse it: Position for AAPL would be 120.0% of equity (limit: 25.0%).',
   ],
   [
     'the sum of a sale, not of the stop that becomes smaller for it',
@@ -1546,6 +1546,15 @@ test.for(
   );
   expect(ofOrder!.warnings).toEqual(ofClose!.warnings);
   expect(ofOrder!.warnings.join()).toContain(quantity < 5 ? 'Change its quantity to 3 first, or cancel it: ' : 'Cancel it first: ');
+});
+
+test('warnings have numbers as their reader writes them', () => {
+  const account = { ...readingsOf({ last: '2345.5', percent: 25 }), formats: formatsOf('de') };
+  const operations = [placing('BUY', 2, stop(1999)), placing('BUY', 5, limit(2345.5))] as never as Operations;
+  expect(weigh(operations, account).operations.map(({ warnings }) => warnings.join(' '))).toEqual([
+    expect.stringMatching(/The price is 2\.345,50 now, so a stop at 1\.999,00 would buy at once/),
+    expect.stringMatching(/would be \d+,\d\s?% of equity \(limit: 25,0\s?%\)/),
+  ]);
 });
 
 test('the owner reads before he decides until when a pause lasts, and when the market opens', () => {
