@@ -2,7 +2,7 @@
 // refused: first when it is staged, and by the engine once more right before it is sent.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
-import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
+import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import type { OrderAbility, OrderChanges, Tpsl } from './broker.ts';
 import { decimalIfSet, type Amount, type AnyOpenOrder } from './holding.ts';
@@ -178,22 +178,19 @@ export function stagedTimeInForce(abilities: readonly OrderAbility[], { contract
   return knowsDays && order.orderType !== 'MKT' ? order.tif : 'GTC';
 }
 
-/** An order that waits, with its target, as a change makes it. */
-export const changedOpenOrder = <One extends { order: object; tpsl?: Tpsl | undefined }>(
+/** An order that waits, with its target, as a change makes it: it trails the price in one way, and ends at a date only where that is its time in force. */
+export function changedOpenOrder<One extends { order: object; tpsl?: Tpsl | undefined }>(
   one: One,
   { takeProfit: price, ...terms }: OrderChanges | JsonForm<OrderChanges>,
-): One => ({ ...one, order: { ...one.order, ...terms }, ...(price && { tpsl: { ...one.tpsl, takeProfit: { price } } }) });
-
-export function withChanges(order: Order, changes: OrderChanges): Order {
-  const { takeProfit: _, ...terms } = changes;
-  const changed = Object.assign(copyOrder(order), terms);
-  if (changed.orderType.startsWith('TRAIL')) {
-    if (isSetDecimal(changes.auxPrice)) changed.trailingPercent = UNSET_DECIMAL;
-    if (isSetDecimal(changes.trailingPercent)) changed.auxPrice = UNSET_DECIMAL;
-  }
-  if (changed.tif !== 'GTD' && changes.goodTillDate === undefined) changed.goodTillDate = '';
-  return changed;
+): One {
+  const order: { [Name in keyof typeof terms]?: unknown } = { ...one.order, ...terms };
+  if (terms.auxPrice) delete order.trailingPercent;
+  if (terms.trailingPercent) delete order.auxPrice;
+  if (order.goodTillDate && order.tif !== 'GTD' && !terms.goodTillDate) order.goodTillDate = '';
+  return { ...one, order, ...(price && { tpsl: { ...one.tpsl, takeProfit: { price } } }) };
 }
+
+export const withChanges = (order: Order, changes: OrderChanges): Order => copyOrder(changedOpenOrder({ order }, changes).order);
 
 /** What is filled stays so. Some brokers would end an order that becomes smaller than that, others refuse. */
 export function filledPartProblem(order: Pick<AnyOpenOrder['order'], 'totalQuantity' | 'filledQuantity'>): string | undefined {

@@ -142,6 +142,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Buy 10 AAPL (share, USD) at 91.00 USD or less, valid until the close.',
   ],
   [
+    'one that was valid until a day, and goes on until it is cancelled',
+    { ...change, changes: { tif: 'GTC' } },
+    accepted('submitted'),
+    { orders: [{ ...atBroker('1', '90'), order: { ...limit.order, tif: 'GTD', goodTillDate: '20300131' } }] },
+    'Changed',
+    'Buy 10 AAPL (share, USD) at 90.00 USD or less, valid until cancelled.',
+  ],
+  [
     'a change with which the order was filled at once',
     change,
     accepted('submitted'),

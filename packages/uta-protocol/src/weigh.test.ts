@@ -176,6 +176,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'About 0.00 USD',
   ],
   [
+    'one that follows it at a distance from now on, and no more by a share',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '8' } }],
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, { orderType: 'TRAIL', trailingPercent: '5' })] },
+    'About 920.00 USD',
+  ],
+  [
     'the rest of an order',
     [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '99.01' } }],
     { orders: [waitingOrder('1', 'BUY', 200, { ...limit(99), filledQuantity: '150' })] },

@@ -19,6 +19,7 @@ import type {
   OrderAbility,
 } from '@corvask/uta-protocol/broker.ts';
 import { endingSide } from '@corvask/uta-protocol/holding.ts';
+import { withChanges } from '@corvask/uta-protocol/order-abilities.ts';
 import { Decimal } from 'decimal.js';
 import * as z from 'zod';
 import { aggregateAccountFromPositions, buildPosition, derivePositionMath } from '../../position.ts';
@@ -154,12 +155,7 @@ export class MockBroker extends MockVenue implements IBroker {
     this.#record('modifyOrder', orderId, changes);
     const entry = this.submittedOrder(orderId);
     if (entry === undefined) return notPendingResult(orderId);
-    for (const field of ['totalQuantity', 'lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'] as const) {
-      const value = changes[field];
-      if (isSetDecimal(value)) entry.order[field] = value;
-    }
-    entry.order.orderType = changes.orderType || entry.order.orderType;
-    entry.order.tif = changes.tif || entry.order.tif;
+    entry.order = withChanges(entry.order, changes);
     return acceptedResult(entry);
   }
 
