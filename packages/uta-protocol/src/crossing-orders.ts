@@ -2,7 +2,7 @@
 import { exitGroups, waitsForPrice } from './exits.ts';
 import {
   type AnyOpenOrder,
-  type ClosedPosition,
+  type PositionSize,
   cannotOpenPosition,
   decimalIfSet,
   endingSide,
@@ -11,20 +11,14 @@ import {
   waitsForTrigger,
 } from './holding.ts';
 
-/** An order, new or open, with its type and limit, which tell what others it would trade with. */
-interface OpenOrderWithPrices extends AnyOpenOrder {
-  order: AnyOpenOrder['order'] & { orderType: string };
-}
+/** Whether an order can trade as it waits, before anything else has happened. */
+const isInMarket = (one: AnyOpenOrder): boolean => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
 
 /**
  * The open orders that a new one would trade with: the owner would buy from himself, which many brokers refuse. Some do so beside a stop, too,
  * unless the new one has exits.
  */
-export function crossingOrders<O extends OpenOrderWithPrices>(
-  orders: readonly O[],
-  { contract, order, orderId, tpsl }: OpenOrderWithPrices,
-): O[] {
-  const isInMarket = (one: OpenOrderWithPrices) => !waitsForTrigger(one.order.orderType) && !one.order.parentId && !cannotOpenPosition(one);
+export function crossingOrders<O extends AnyOpenOrder>(orders: readonly O[], { contract, order, orderId, tpsl }: AnyOpenOrder): O[] {
   return orders.filter((other) => {
     if (other.contract.nerithId !== contract.nerithId || other.order.action === order.action) return false;
     // At any price, unless it waits beside the other one already, or one of them is an exit whose entry waits.
@@ -42,10 +36,10 @@ export function crossingOrders<O extends OpenOrderWithPrices>(
  * What stands in the way of more of a position at the market, if that is its stops: they can make way for the purchase, and come back. What was to take the
  * profit in the place of one ends with it.
  */
-export function ordersMakingWay<O extends OpenOrderWithPrices>(
+export function ordersMakingWay<O extends AnyOpenOrder>(
   orders: readonly O[],
-  purchase: OpenOrderWithPrices,
-  position: ClosedPosition | null | undefined,
+  purchase: AnyOpenOrder,
+  position: PositionSize | null | undefined,
 ): O[] {
   if (!position || purchase.order.action === endingSide(position) || !isAtMarket(purchase.order)) return [];
   const inTheWay = crossingOrders(orders, purchase).filter(({ refusesOtherSide }) => refusesOtherSide);

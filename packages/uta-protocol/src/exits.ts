@@ -165,7 +165,7 @@ export function mayComeBefore(others: readonly AnyOpenOrder[], { action }: { act
   return (one) => isExitPair(one) || areStops.has(!isStop(one)) || placeOf(one) >= lastPlace;
 }
 
-export const waitsForPrice = ({ order }: AnyOpenOrder): boolean => waitsForTrigger(order.orderType ?? '');
+export const waitsForPrice = ({ order }: AnyOpenOrder): boolean => waitsForTrigger(order.orderType);
 
 /** Of the orders that wait for a price, those that wait for a worse one. */
-export const isStop = ({ order }: AnyOpenOrder): boolean => limitsLoss(order.orderType ?? '');
+export const isStop = ({ order }: AnyOpenOrder): boolean => limitsLoss(order.orderType);

@@ -23,7 +23,7 @@ export function known(answer: Answer): Decimal {
 
 const zero = new Decimal(0);
 
-export interface Amount {
+export interface UnitsAndValue {
   units: Decimal;
   /** In the account's money. */
   value: Answer;
@@ -54,7 +54,7 @@ class WaitingSum {
     return (order && this.#counted.get(order)?.units) ?? zero;
   }
 
-  add(order: WaitingOrder, { units, value }: Amount): void {
+  add(order: WaitingOrder, { units, value }: UnitsAndValue): void {
     if (value instanceof UnknownSize) this.#unknown.set(order, value);
     const group = this.#ties.groupOf(order);
     const counted = { units, value: value instanceof UnknownSize ? zero : value, group };

@@ -34,15 +34,21 @@ export const positionOf = <P extends { contract: InstrumentName; avgCostSource?:
   positions.find((held) => held.contract.nerithId === contract.nerithId) ??
   positions.find((held) => held.avgCostSource === 'wallet' && holdingKey(held.contract) === holdingKey(contract));
 
+/** How much of an instrument is held, or owed. */
+export interface PositionSize {
+  side: 'long' | 'short';
+  quantity: Amount;
+}
+
 /** What an order has to do to end a position. Without one it is a sale. */
-export const endingSide = (position: { side: 'long' | 'short' } | null | undefined): 'BUY' | 'SELL' =>
+export const endingSide = (position: Pick<PositionSize, 'side'> | null | undefined): 'BUY' | 'SELL' =>
   position?.side === 'short' ? 'BUY' : 'SELL';
 
 /** Whether an order may be a purchase, or a sale. One whose side isn't known may be either. */
 export const mayBe = (side: string, { action }: { action: string }): boolean => action === side || action === '';
 
 /** An open order, also as it arrives from the trading service. */
-export interface AnyOpenOrder {
+export interface AnyOpenOrder extends Partial<Omit<OpenOrder, 'contract' | 'order' | 'orderState' | 'cancelledWith' | 'tpsl'>> {
   contract: InstrumentName;
   order: {
     action: string;
@@ -54,24 +60,7 @@ export interface AnyOpenOrder {
     ocaGroup?: string;
     parentId?: number;
   };
-  orderId?: string;
-  avgFillPrice?: string;
-  coinFee?: string;
-  endsWithPosition?: true;
-  onlyReduces?: true;
-  attachedTo?: string;
-  entryHasEnded?: true;
-  opensPosition?: boolean;
   cancelledWith?: readonly string[];
-  notCancellableHere?: true;
-  keepsQuantity?: true;
-  refusesOtherSide?: true;
-  keepsNothing?: true;
-  movesAlong?: true;
-  watchedPrice?: string;
-  trailsFrom?: string;
-  stopAwaitsRest?: true;
-  exitsOnlyReduce?: true;
   tpsl?: { stopLoss?: object } | undefined;
 }
 
@@ -126,16 +115,16 @@ const zero = new Decimal(0);
 export const decimalOrZero = (amount?: Amount) => decimalIfSet(amount) ?? zero;
 
 /** What an order would end. An exchange may keep a long and a short position in the same perpetual, or two of one side on margins of their own. */
-export const positionsEndedBy = <P extends ClosedPosition & { contract: InstrumentName }>(
+export const positionsEndedBy = <P extends PositionSize & { contract: InstrumentName }>(
   { contract, order }: AnyOpenOrder,
   positions: readonly P[],
 ): P[] => positions.filter((one) => holdingKey(one.contract) === holdingKey(contract) && mayBe(endingSide(one), order));
 
 /** Whether an order of this type waits for a price at which the position has lost. */
-export const limitsLoss = (orderType: string): boolean => /^(?:STP|TRAIL)/.test(orderType);
+export const limitsLoss = (orderType = ''): boolean => /^(?:STP|TRAIL)/.test(orderType);
 
 /** Whether an order of this type waits for a price before it is in the market. */
-export const waitsForTrigger = (orderType: string) => /^(?:STP|TRAIL|MIT|LIT)/.test(orderType);
+export const waitsForTrigger = (orderType = ''): boolean => /^(?:STP|TRAIL|MIT|LIT)/.test(orderType);
 
 /** A position as it arrives from the trading service. */
 export type HeldPosition = Pick<
@@ -160,7 +149,5 @@ export type HeldPosition = Pick<
 export const isAtMarket = ({ orderType, parentId }: AnyOpenOrder['order']): boolean => orderType === 'MKT' && !parentId;
 
 /** Below zero for a short position. */
-export const signedSize = (position: { side: 'long' | 'short'; quantity: Amount } | null | undefined): Decimal =>
+export const signedSize = (position: PositionSize | null | undefined): Decimal =>
   decimalOrZero(position?.quantity).mul(position?.side === 'short' ? -1 : 1);
-
-export type ClosedPosition = Pick<HeldPosition, 'side'> & { quantity: Amount };

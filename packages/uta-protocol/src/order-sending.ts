@@ -23,7 +23,7 @@ import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import { BrokerError, isTransportFailure } from './broker-error.ts';
 import type { OpenOrder, OrderChanges, PlaceOrderResult, Tpsl } from './broker.ts';
-import { isWorking } from './holding.ts';
+import { isWorking, type Amount } from './holding.ts';
 import { closableQuantity, closeProblem, unclosableRestNote, stepProblem } from './order-steps.ts';
 
 /** What a broker cannot do exactly as it was approved. */
@@ -348,8 +348,6 @@ export async function readUntil<T>(
 }
 
 // Exact amounts
-
-type Amount = Decimal | string;
 
 export interface OrderSteps {
   /** Where it depends on the price, a function of that. */

@@ -18,7 +18,7 @@ import {
 } from './exits.ts';
 import {
   type AnyOpenOrder,
-  type ClosedPosition,
+  type PositionSize,
   type HeldPosition,
   cannotOpenPosition,
   decimalOrZero,
@@ -31,7 +31,7 @@ import {
 
 const zero = new Decimal(0);
 
-type SizedPosition = ClosedPosition & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
+type SizedPosition = PositionSize & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
 
 /**
  * The orders that are to end a position, for more than is there for them once their price is reached: sales, and purchases that buy back. They would

@@ -329,7 +329,7 @@ export class Weighing {
   #isGuardedNext({ contract, order }: ResultingOrder, position: HeldPosition | null | undefined): boolean {
     const stops = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => {
       const isFor = one.action === 'placeOrder' && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
-      return isFor && limitsLoss(one.order.orderType ?? '') ? one : [];
+      return isFor && limitsLoss(one.order.orderType) ? one : [];
     });
     const opened = unfilledQuantity(order).sub(Decimal.max(0, signedSize(position)));
     return stops.length > 0 && unfilledSumOfGroups(stops).gte(opened);

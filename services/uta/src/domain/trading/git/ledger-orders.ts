@@ -616,7 +616,7 @@ export class LedgerOrders {
   #hasTurnedUp(order: OrderRecord, { status, filledQty }: OperationResult): boolean {
     const isUnknown = statusOf(order) === 'unknown';
     if (isUnknown && !this.#wasPlacedAgain(order)) return false;
-    if (status === 'submitted') return !(order.isExit && waitsForTrigger(order.terms?.order.orderType ?? ''));
+    if (status === 'submitted') return !(order.isExit && waitsForTrigger(order.terms?.order.orderType));
     return (isUnknown || statusOf(order) === 'cancelled') && decimalIfSet(filledQty)?.gt(order.fills?.counted.filled ?? 0) === true;
   }
 

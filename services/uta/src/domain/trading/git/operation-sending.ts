@@ -340,7 +340,7 @@ class CommitSending {
     const trade = this.#tradeOf(operation);
     if (!trade) return undefined;
     const { contract, order } = trade;
-    const mayEndShort = waitsForTrigger(order.orderType ?? '') || positionOf(positionsBefore, contract)?.side !== 'long';
+    const mayEndShort = waitsForTrigger(order.orderType) || positionOf(positionsBefore, contract)?.side !== 'long';
     const endsShort = order.action === 'BUY' && contract.secType !== 'CRYPTO' && mayEndShort;
     const brings = (one: Operation) => {
       if (!('contract' in one)) return false;
