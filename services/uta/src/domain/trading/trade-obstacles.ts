@@ -82,30 +82,19 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
   if (closedText && contract.secType !== 'CRYPTO' && !(await broker.getMarketClock()).isOpen) return closedText;
   const listed = before.reduce(ordersLeftAfter, all).filter((one) => isWorking(one) && (isSuspect(one) || isUnread(one)));
   if (listed.length === 0) return undefined;
-  const obstacleAmong = (openOrders: OpenOrder[], held: readonly Position[]) => {
+  const problemBeside = (openOrders: OpenOrder[], held: readonly Position[]) => {
+    const position = positionOf(held, contract);
     const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
-    // A stop and a profit that were placed apart come to more than is held before the sale, too: an agent makes each small enough, and is warned.
-    const counted = isRead ? [unread] : unread.map((one) => [one]);
-    return findObstacle(trade, { position: positionOf(held, contract), suspects, unread: counted });
+    return obstacleProblem(trade, suspects, position) ?? outlivingProblem(trade, unread, position, isRead);
   };
   const asked = positionsAhead ?? broker.getPositions();
   const soon = await resultIfWithin(asked, maxPositionsMs, clock);
-  if (soon && obstacleAmong(listed, soon) === undefined) return undefined;
+  if (soon && problemBeside(listed, soon) === undefined) return undefined;
   // A list may lag behind a cancellation.
   const [positions, now] = await Promise.all([asked, broker.getOrders(listed.map(({ orderId }) => orderId))]);
-  const [reason, orders = []] =
-    obstacleAmong(
-      listed.filter(({ orderId }) => now.some((one) => one.orderId === orderId && isWorking(one))),
-      positions,
-    ) ?? [];
-  if (reason !== tooLargeText) return reason && `${reason} ${cancelAdvice(orders)}`;
-  // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
-  return isRead
-    ? 'The position and its orders are not as you have read them. Read once more what you would send.'
-    : `${reason} Plan both anew: ${ordersToCancelText(orders)}`;
+  const isThere = ({ orderId }: OpenOrder) => now.some((one) => one.orderId === orderId && isWorking(one));
+  return problemBeside(listed.filter(isThere), positions);
 }
-
-const tooLargeText = 'Another order, as it is changed before this one, would be for more than is left.';
 
 const besideWaitingText =
   'Until the market opens, the order before it waits, and the broker takes none the other way beside that. Give that one a stop of its own instead.';
@@ -121,45 +110,48 @@ export function ordersLeftAfter(orders: OpenOrder[], operation: Operation): Open
   return orders.map((one) => (one.orderId === orderId ? { ...one, order: withChanges(one.order, operation.changes) } : one));
 }
 
-interface OrdersBeside {
-  position: Position | undefined;
-  suspects: OpenOrder[];
-  /** Those that count together. */
-  unread: OpenOrder[][];
-}
-
-/** Why the trade can't go out, and the orders to blame. */
-function findObstacle(trade: Trade, { position, suspects, unread }: OrdersBeside): [reason: string, orders: OpenOrder[]] | undefined {
+/** Why the broker would refuse the trade beside one of these orders, and which to cancel first. */
+function obstacleProblem(trade: Trade, suspects: readonly OpenOrder[], position: Position | undefined): string | undefined {
   const { contract } = trade;
-  const size = (trade.action === 'closePosition' && trade.quantity) || (position?.quantity ?? '0');
-  const closing = { action: endingSide(position), totalQuantity: size };
   const isClose = trade.action === 'closePosition';
+  const order = isClose ? { action: endingSide(position), totalQuantity: trade.quantity ?? position?.quantity ?? '0' } : trade.order;
   // Else a purchase would cost the position its stop.
-  const afterwards = !isClose && trade.order.action === 'BUY' ? ' A stop that is cancelled for it has to be placed again afterwards.' : '';
+  const afterwards = !isClose && order.action === 'BUY' ? ' A stop that is cancelled for it has to be placed again afterwards.' : '';
   const obstacles: [reason: string, orders: OpenOrder[]][] = [
     [
       // From two windows, or from his page and his chat, the owner may close a position twice. The two would come to more than is held.
       'An order that ends the position waits at the broker already.',
-      isClose ? suspects.filter(({ order }) => order.action === closing.action && isAtMarket(order)) : [],
+      isClose ? suspects.filter((one) => one.order.action === order.action && isAtMarket(one.order)) : [],
     ],
     [
       `The broker refuses an order that could trade with another one of yours.${afterwards}`,
       isClose
-        ? ordersRefusing(suspects, { contract, action: closing.action })
+        ? ordersRefusing(suspects, { contract, action: order.action })
         : crossingOrders(suspects, trade).filter((one) => one.refusesOtherSide),
     ],
     [
       'The broker keeps for another order what this one would sell.',
       exitsInTheWay(
         suspects.filter((one) => one.reservesPosition),
-        { contract, order: isClose ? closing : trade.order },
+        { contract, order },
         position,
       ),
     ],
-    [tooLargeText, isClose ? unread.flatMap((orders) => ordersInTheWayOfClose(orders, trade, position)) : []],
   ];
-  return obstacles.find(([, inTheWay]) => inTheWay.length > 0);
+  const [reason, orders = []] = obstacles.find(([, inTheWay]) => inTheWay.length > 0) ?? [];
+  const place = orders.some((one) => one.notCancellableHere) ? ', where it was placed' : '';
+  return reason && `${reason} Cancel that one first${place}: ${ordersToCancelText(orders)}`;
 }
 
-const cancelAdvice = (orders: readonly OpenOrder[]): string =>
-  `Cancel that one first${orders.some((one) => one.notCancellableHere) ? ', where it was placed' : ''}: ${ordersToCancelText(orders)}`;
+/** Why a close can't go out with orders that go on after it for more than is left: others than the owner has read of, or as they are changed before it. */
+function outlivingProblem(trade: Trade, orders: OpenOrder[], position: Position | undefined, isRead = false): string | undefined {
+  if (trade.action !== 'closePosition') return undefined;
+  // A stop and a profit that were placed apart come to more than is held before the sale, too: an agent makes each small enough, and is warned.
+  const counted = isRead ? [orders] : orders.map((one) => [one]);
+  const outliving = counted.flatMap((some) => ordersInTheWayOfClose(some, trade, position));
+  if (outliving.length === 0) return undefined;
+  // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
+  return isRead
+    ? 'The position and its orders are not as you have read them. Read once more what you would send.'
+    : `Another order, as it is changed before this one, would be for more than is left. Plan both anew: ${ordersToCancelText(outliving)}`;
+}
