@@ -458,7 +458,9 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     `${about}, each for all of a perpetual`,
     [placing('SELL', 5, terms, perpetual)],
     { held: [{ ...holding(5), contract: perpetual }], orders: [other === perpetualStop ? { ...other, onlyReduces: true } : other] },
-    /promised to other orders already, and once they have ended your position, it does nothing and opens no new one: Sell 5 /,
+    isQuiet
+      ? /promised/
+      : /promised to other orders already, and once they have ended your position, it does nothing and opens no new one: Sell 5 /,
     ...(isQuiet ? (['missing'] as const) : ([] as const)),
   ]),
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
@@ -520,6 +522,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('SELL', 11, limit(100))],
     { held: [holding(20)], orders: bracket },
     /promised to other orders already, so it may be refused or sell too much/,
+  ],
+  [
+    'more beside another bid for the same',
+    [placing('BUY', 11)],
+    { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 5, limit(90))] },
+    /promised/,
+    'missing',
   ],
   [
     'purchases beside the exits of a short position',
@@ -709,6 +718,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('SELL', 5, {}, perpetual)],
     { orders: [waitingOrder('1', 'BUY', 3, stop(110), { contract: perpetual, onlyReduces: true })] },
     /^An order from before still waits, and would buy back what you sell: Buy 3 SOL/,
+  ],
+  [
+    'a purchase of shares beside what was to take the profit of others',
+    [placing('BUY', 5)],
+    { orders: [waitingOrder('1', 'SELL', 3, limit(120))] },
+    /^An order from before still waits, and would sell what you buy: Sell 3 AAPL .* at 120 USD or more/,
   ],
   [
     'more of what a stop guards',
