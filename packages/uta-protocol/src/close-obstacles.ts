@@ -20,7 +20,6 @@ import {
   placeOnWayToLoss,
   unfilledSumOfGroups,
   waitsForPrice,
-  wouldEnd,
 } from './exits.ts';
 import {
   type Amount,
@@ -63,11 +62,11 @@ function groupsOutliving<O extends AnyOpenOrder>(
   const opening = [...ordersEnding(orders, end), ...entries];
   // Beside others that only reduce the position, one of them may be for any amount. But a stop must not end a part of what is yet to be opened: the exits
   // of that are for all of it.
+  // To look for such exits compares all orders with each other: that is done only where it counts.
   const isBesideEntry = !left.isZero() && opening.length === 0 && entriesWithExits(orders, end).length > 0;
-  const mayEndEntry = (one: O) => isBesideEntry && isStop(one);
   // What names no quantity, as a stop from an exchange's app, is for whatever is held then, and fits any part of that.
   const reducing = ordersReducing(orders, end).filter((one) =>
-    left.isZero() ? !one.endsWithPosition : isKnown(one) && (opening.length > 0 || mayEndEntry(one)),
+    left.isZero() ? !one.endsWithPosition : isKnown(one) && (opening.length > 0 || (isBesideEntry && isStop(one))),
   );
   const sizeOf = (one: O) => (isKnown(one) ? endedBy(one) : infinite);
   // Of two alike the smaller one stays, since the other can be made smaller beside it, and else the one next to the price.
@@ -168,12 +167,12 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(orders: readonly O
 export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: PositionSize): O[] {
   const end = endOf(close, position);
   const onlyReducing = ordersReducing(orders, end);
-  const others = orders.filter((one) => !onlyReducing.includes(one));
-  const mayOpen = others.filter((one) => wouldEnd(one, end) && mayOpenAfterOthers(one));
+  const mayOpen = ordersEnding(orders, end).filter(mayOpenAfterOthers);
   const reducing = onlyReducing.filter(mayComeBefore(mayOpen, end));
   if (reducing.length === 0 || end.rest.isZero()) return [];
   const endsAll = reducing.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as a stop from an exchange's own app
   const rest = endsAll ? zero : Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
+  const others = orders.filter((one) => !onlyReducing.includes(one));
   const opening = ordersOutliving(others, { ...end, rest }).filter(mayOpenAfterOthers);
   return opening.every(waitsForPrice) ? opening.filter((one) => reducing.some(mayComeBefore([one], end))) : [];
 }

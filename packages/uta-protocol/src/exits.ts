@@ -72,7 +72,7 @@ export interface PositionEnd {
   action: string;
 }
 
-export const wouldEnd = (one: AnyOpenOrder, { contract, action }: PositionEnd): boolean =>
+const wouldEnd = (one: AnyOpenOrder, { contract, action }: PositionEnd): boolean =>
   mayBe(action, one.order) && holdingKey(one.contract) === holdingKey(contract);
 
 /** The orders that end a position, and without one would open another in the other direction. */
