@@ -184,8 +184,8 @@ export function changedOpenOrder<One extends { order: object; tpsl?: Tpsl | unde
   { takeProfit: price, ...terms }: OrderChanges | JsonForm<OrderChanges>,
 ): One {
   const order: { [Name in keyof typeof terms]?: unknown } = { ...one.order, ...terms };
-  if (terms.auxPrice) delete order.trailingPercent;
-  if (terms.trailingPercent) delete order.auxPrice;
+  if (decimalIfSet(terms.auxPrice)) delete order.trailingPercent;
+  if (decimalIfSet(terms.trailingPercent)) delete order.auxPrice;
   if (order.goodTillDate && order.tif !== 'GTD' && !terms.goodTillDate) order.goodTillDate = '';
   return { ...one, order, ...(price && { tpsl: { ...one.tpsl, takeProfit: { price } } }) };
 }

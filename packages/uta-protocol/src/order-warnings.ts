@@ -266,14 +266,9 @@ function madeTooLargeWarnings(
 }
 
 /** What has become wrong since the order was prepared: the price moves on while it waits for the owner. */
-function priceWarning(
-  { order, tpsl: exits, ...trade }: ResultingOrder,
-  prices: readonly Decimal[],
-  { price }: NumberFormats,
-): string | undefined {
+function priceWarning({ order, tpsl, ...trade }: ResultingOrder, prices: readonly Decimal[], { price }: NumberFormats): string | undefined {
   if (trade.attachedTo !== undefined) return undefined; // its entry is filled at another price than now
-  const isWaitingPair = trade.orderId !== undefined && isExitPair({ order, tpsl: exits });
-  const tpsl = isWaitingPair ? undefined : exits; // its profit ends the position that its stop guards
-  const problem = priceProblem({ ...trade, order, ...(tpsl && { tpsl }) }, prices) ?? (tpsl && exitProblem(order, tpsl));
-  return problem && capitalize(problem.replaceAll(/\d+(?:\.\d+)?/g, price));
+  const isWaitingPair = trade.orderId !== undefined && isExitPair({ order, tpsl }); // its profit ends the position that its stop guards
+  const problem = priceProblem({ ...trade, order, ...(tpsl && { tpsl }) }, prices) ?? (tpsl && !isWaitingPair && exitProblem(order, tpsl));
+  return problem ? capitalize(problem.replaceAll(/\d+(?:\.\d+)?/g, price)) : undefined;
 }

@@ -2,6 +2,7 @@ import { Decimal } from 'decimal.js';
 import type { Position, Quote, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import { exitProblem, type OrderWithPrices } from './order-abilities.ts';
+import { isExitPair } from './exits.ts';
 import { decimalIfSet, endingSide, limitsLoss } from './holding.ts';
 import { marketPricesOf, type QuotedPrices } from './market-price.ts';
 
@@ -24,6 +25,8 @@ export function pricesNow(quote: TimedPrices, now: number): Decimal[] {
 
 interface OrderWithExits {
   order: OrderWithPrices;
+  /** Of one that waits. */
+  orderId?: string;
   tpsl?: Tpsl;
   watchedPrice?: string;
 }
@@ -84,12 +87,20 @@ export function liquidationBeforeStop(
   return isBetween ? end : undefined;
 }
 
-function problemAt(price: Decimal, { order, tpsl = {} }: OrderWithExits): string | undefined {
+/** What an order waits for: its price, and the target of a stop that takes profit, too. */
+function triggersOf({ order, orderId, tpsl }: OrderWithExits): OrderWithPrices[] {
+  const target = orderId !== undefined && isExitPair({ order, tpsl }) ? tpsl?.takeProfit?.price : undefined;
+  return target ? [order, { action: order.action, orderType: 'MIT', auxPrice: target }] : [order];
+}
+
+function problemAt(price: Decimal, trade: OrderWithExits): string | undefined {
+  const { order, tpsl = {} } = trade;
   const buys = order.action === 'BUY';
   if (order.orderType === 'MKT') return exitProblem(order, tpsl, price);
   const limit = order.orderType === 'LMT' ? decimalIfSet(order.lmtPrice) : undefined;
   if (limit) return exitProblem(order, tpsl, buys ? Decimal.min(limit, price) : Decimal.max(limit, price));
-  if (!isStopReached(order, price)) return undefined;
-  const name = `${limitsLoss(order.orderType) ? 'a stop' : 'an order'} at ${decimalIfSet(order.auxPrice)?.toFixed()}`;
-  return `the price is ${price.toFixed()} now, so ${name} would ${buys ? 'buy' : 'sell'} at once: it belongs ${waitsForRise(order) ? 'above' : 'below'} the price.`;
+  const reached = triggersOf(trade).find((one) => isStopReached(one, price));
+  if (!reached) return undefined;
+  const name = `${limitsLoss(reached.orderType) ? 'a stop' : 'an order'} at ${decimalIfSet(reached.auxPrice)?.toFixed()}`;
+  return `the price is ${price.toFixed()} now, so ${name} would ${buys ? 'buy' : 'sell'} at once: it belongs ${waitsForRise(reached) ? 'above' : 'below'} the price.`;
 }

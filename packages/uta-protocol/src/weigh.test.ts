@@ -602,6 +602,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^The price is 100 now, so an order at 99 would sell at once: it belongs above the price/,
   ],
   [
+    'the same of a stop that takes profit, too',
+    [{ action: 'modifyOrder', orderId: '1', changes: { takeProfit: '99' } }],
+    { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(90), { tpsl: { takeProfit: { price: '120' } } })] },
+    /^The price is 100 now, so an order at 99 would sell at once: it belongs above the price/,
+  ],
+  [
     'a take profit that is moved nearer to the price',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '95' } }],
     { held: [holding(3, 'short')], orders: [waitingOrder('1', 'BUY', 3, { orderType: 'MIT', auxPrice: '80' }, { onlyReduces: true })] },
