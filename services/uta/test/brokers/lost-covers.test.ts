@@ -48,13 +48,13 @@ const cancellationWarnings = (account: Opened['account'], orderId: string) => wa
 
 const uncoveredCall = [
   'A written option can cost more than planned: AAPL call 110 2030-01-18',
-  'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. Buy back the option to end that',
+  'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. This ends once you have bought the option back',
 ];
 
 /** Nobody but the owner knows which of them he wants. */
 const oneOfBothCalls = [
   `${uncoveredCall[0]} and AAPL call 100 2030-01-18`,
-  uncoveredCall[1]!.replace('Buy back the option to end that', 'Buy back what you don’t want of that'),
+  uncoveredCall[1]!.replace('This ends once you have bought the option back', 'Buy back what you don’t want of that'),
 ];
 
 const uncoveredSale = [
@@ -115,7 +115,7 @@ test.for<Case>([
     told: [
       [
         'A written option can cost more than planned: AAPL put 100 2030-01-18',
-        'You may have to buy 100 AAPL for 10000.00 USD, however little they are worth then. Buy back the option to end that',
+        'You may have to buy 100 AAPL for 10000.00 USD, however little they are worth then. This ends once you have bought the option back',
       ],
     ],
   },
@@ -265,7 +265,7 @@ test('of options on an index only the difference is paid: nobody is told that he
   expect(toldBy(opened)).toEqual([
     [
       'A written option can cost more than planned: SPX call 5200 2030-01-18',
-      `${difference} above 520000.00 USD: if it rises, you lose, without any limit. Buy back the option to end that`,
+      `${difference} above 520000.00 USD: if it rises, you lose, without any limit. This ends once you have bought the option back`,
     ],
   ]);
 });

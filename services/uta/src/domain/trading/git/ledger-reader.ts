@@ -44,7 +44,7 @@ const maxChanges = 3;
 /** Within this time most rolls and spreads fill, one side after the other. */
 const rollMs = 90_000;
 const uncoveredAdvice = {
-  nothing: 'Buy back the option to end that',
+  nothing: 'This ends once you have bought the option back',
   purchase: 'The purchase that ends this still waits for its price',
   sale: 'Cancel the order for it, unless you want that',
 };
