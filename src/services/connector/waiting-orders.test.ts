@@ -98,6 +98,14 @@ test('an order that still waits after five minutes is told once in each chat, wi
   expect(await it.after(10)).toEqual([]);
 });
 
+test('the change of an order of which nothing is known yet, as after a night, is told some minutes later', async () => {
+  await using it = await chats();
+  await it.after(10);
+  it.prepare('1', { staged: [{ action: 'modifyOrder', orderId: 'id-of-a-stop', changes: { auxPrice: '5' } }] });
+  expect(await it.after(9)).toEqual([]);
+  expect(await it.after(1)).toHaveLength(2);
+});
+
 test('a chat without a connection gets it later, unless he has decided meanwhile', async () => {
   await using it = await chats();
   await it.after(10);
