@@ -2,6 +2,7 @@
 import { Contract } from '@corvask/ibkr/contract.ts';
 import { SEC_TYPES, type SecType } from '@corvask/ibkr/sec-type.ts';
 import { UNSET_DOUBLE } from '@corvask/ibkr/unset.ts';
+import { isOption } from '@corvask/uta-protocol/holding.ts';
 
 type ContractField = keyof Contract;
 
@@ -15,7 +16,6 @@ export const SECTYPE_REQUIREMENTS: Partial<Record<SecType, ContractField[]>> = {
 };
 
 export const isSecType = (text: string): text is SecType => (SEC_TYPES as readonly string[]).includes(text);
-export const isOption = (contract: Contract): boolean => contract.secType === 'OPT' || contract.secType === 'FOP';
 
 /** A strike of 0 is a strike. */
 export function hasContractField(contract: Contract, field: ContractField): boolean {

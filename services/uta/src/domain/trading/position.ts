@@ -1,7 +1,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
+import { isOption } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
-import { isOption } from './contract-validation.ts';
 
 export type DecimalInput = Decimal | string | null | undefined;
 

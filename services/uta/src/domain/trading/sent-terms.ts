@@ -2,7 +2,7 @@
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, isWorking } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isWorking, waitsForTrigger } from '@corvask/uta-protocol/holding.ts';
 import type { OperationStatus } from '@corvask/uta-protocol/ledger.ts';
 import type { LedgerOrder, OrderRecord } from './git/order-record.ts';
 
@@ -11,8 +11,7 @@ const priceFields = ['lmtPrice', 'auxPrice', 'trailStopPrice', 'trailingPercent'
 /** What neither of them tells stays unknown. */
 export function withSentTerms(open: OpenOrder, sent: LedgerOrder | undefined): OpenOrder {
   const { action, orderType } = open.order;
-  const lacksPrice =
-    /^(?:STP|TRAIL|MIT|LIT)/.test(orderType) && !priceFields.some((name) => name !== 'lmtPrice' && isSetDecimal(open.order[name]));
+  const lacksPrice = waitsForTrigger(orderType) && !priceFields.some((name) => name !== 'lmtPrice' && isSetDecimal(open.order[name]));
   if (sent === undefined || (action !== '' && orderType !== '' && !lacksPrice)) return open;
   if (action === '' && orderType === '' && !isWorking(open)) {
     const { filledQuantity, totalQuantity } = open.order;

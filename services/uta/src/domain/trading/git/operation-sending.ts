@@ -11,6 +11,7 @@ import {
   endingSide,
   holdingKey,
   isAtMarket,
+  isOption,
   isWorking,
   positionOf,
   signedSize,
@@ -366,10 +367,11 @@ class CommitSending {
    */
   async #fillsCounterpart(step: CommitStep): Promise<boolean> {
     const trade = this.#tradeOf(step.operation);
-    if (!isOption(trade)) return false;
+    if (!trade || !isOption(trade.contract)) return false;
     const before = this.#steps.slice(0, step.index).filter((one) => {
       const other = one.result?.status === 'submitted' && !this.#slowCounterparts.has(one) ? this.#tradeOf(one.operation) : undefined;
-      return isOption(other) && other.contract.symbol === trade.contract.symbol && other.order.action !== trade.order.action;
+      if (!other || !isOption(other.contract)) return false;
+      return other.contract.symbol === trade.contract.symbol && other.order.action !== trade.order.action;
     });
     if (before.length === 0) return false;
     const look = async () => {
@@ -532,8 +534,6 @@ const hasEnded = (order: OpenOrder | undefined): boolean => order !== undefined 
 const isUndecided = ({ status }: OperationResult): boolean => status === 'unknown' || status === 'submitted';
 
 type Trade = Pick<AnyOpenOrder, 'contract' | 'order' | 'orderId'>;
-
-const isOption = (trade: Trade | undefined): trade is Trade => ['OPT', 'FOP'].includes(trade?.contract.secType ?? '');
 
 /** Whether so much is held as an order is to end. */
 function isThere(positions: readonly Position[], { contract, order }: Trade): boolean {
