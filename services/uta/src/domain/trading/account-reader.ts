@@ -12,8 +12,7 @@ import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import type { BrokerConnection } from './broker-connection.ts';
 import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
-import { maxLagMs } from './git/position-book.ts';
-import type { Holdings } from './holdings.ts';
+import { readUntilListed, type Holdings } from './holdings.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { listLagMs } from './order-updates.ts';
 import { PositionChanges, sizesName, type PositionChangesOptions } from './position-changes.ts';
@@ -120,7 +119,7 @@ export class AccountReader {
     const [positions] = told ?? (await look());
     const isSettled = (now = positions) => !instruments.some((one) => holdings.isListBehind(one, now));
     if (isSettled()) return positions;
-    return (await readUntil(clock, read, isSettled, { forMs: maxLagMs, everyMs: 300, growth: 2 })) ?? positions;
+    return (await readUntilListed(clock, read, isSettled)) ?? positions;
   }
 
   async #readAccount(subAccountId: string | undefined): Promise<AccountInfo> {

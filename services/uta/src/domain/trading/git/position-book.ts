@@ -10,9 +10,6 @@ import { Decimal } from 'decimal.js';
 export const isCounted = ({ contract }: { contract: Partial<Contract> }): boolean =>
   contract.secType !== 'CRYPTO' && contract.secType !== 'CASH' && !isCombination(contract) && Boolean(contract.nerithId);
 
-/** So long is a list of positions waited for that lags behind a fill. */
-export const maxLagMs = 5000;
-
 const zero = new Decimal(0);
 
 /** Some exchanges tell long and short apart, or what stands on a margin of its own. */

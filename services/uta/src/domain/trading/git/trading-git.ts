@@ -27,7 +27,7 @@ import type { NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet, holdingKey, positionOf } from '@corvask/uta-protocol/holding.ts';
-import { newClientId, readUntil } from '@corvask/uta-protocol/order-sending.ts';
+import { newClientId } from '@corvask/uta-protocol/order-sending.ts';
 import { commitStepsOf, type AnyCommitStep } from '@corvask/uta-protocol/replaced-orders.ts';
 import {
   copyRecord,
@@ -57,9 +57,9 @@ import {
 import { wasCutOff, type UnsentCommit } from './push-journal.ts';
 import { PendingHashConflictError } from './pending-hash-conflict.ts';
 import { statusOf } from './order-record.ts';
-import { maxLagMs } from './position-book.ts';
 import { exitsToReturn } from './returned-stops.ts';
 import { changedAmountsOf } from '../broker-order.ts';
+import { readUntilListed } from '../holdings.ts';
 import { WriteTurns } from './write-turns.ts';
 
 export interface TradingGitConfig extends SendingConfig {
@@ -595,7 +595,7 @@ export class TradingGit extends LedgerReader {
     traded: readonly string[] = [],
   ): Promise<Pick<GitCommit, 'stateAfter' | 'repeatsState'>> {
     const isEnough = (now?: GitState) => !now || this.#turns.isWantedBeside(traded) || !isBehind(now);
-    const state = await readUntil(this.clock, () => this.#readState(ms), isEnough, { forMs: maxLagMs, everyMs: 300, growth: 2 });
+    const state = await readUntilListed(this.clock, () => this.#readState(ms), isEnough);
     return state && !(this.#turns.isWantedBeside(traded) && isBehind(state)) ? { stateAfter: state } : repeatedState(this.history.commits);
   }
 
