@@ -1,5 +1,5 @@
 import type { Clock } from '@corvask/base/clock.ts';
-import { forgetOldest } from '@corvask/base/forget-oldest.ts';
+import { addNewest } from '@corvask/base/forget-oldest.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
@@ -193,8 +193,8 @@ export class AccountReader {
       pendingIds.has(orderId) && clock.elapsed() - (this.#endedOrders.get(orderId)?.toldAt ?? -Infinity) < sharedForMs;
     const unknownIds = orderIds.filter((orderId) => !isKnown(orderId));
     const orders = orderIds.length > 0 && unknownIds.length === 0 ? [] : await broker.getOrders(unknownIds);
-    for (const order of orders) if (finalFill(order)) this.#endedOrders.set(order.orderId, { order, toldAt: clock.elapsed() });
-    forgetOldest(this.#endedOrders, maxAnswers);
+    for (const order of orders)
+      if (finalFill(order)) addNewest(this.#endedOrders, order.orderId, { order, toldAt: clock.elapsed() }, maxAnswers);
     const told = new Map(orders.map((order) => [order.orderId, order]));
     return orderIds.flatMap((orderId) => told.get(orderId) ?? (isKnown(orderId) ? this.#endedOrders.get(orderId)!.order : []));
   }
@@ -290,8 +290,8 @@ export class AccountReader {
     const lists = await Promise.all(
       contracts.map((contract) => this.#share(`open orders ${contract.nerithId}`, () => this.#readOpenOrders(contract), maxAgeMs)),
     );
-    const missing = lists.find((list) => list instanceof Error) ?? lists.includes(undefined);
-    if (missing) return missing === true ? undefined : missing;
+    const error = lists.find((list) => list instanceof Error);
+    if (error || lists.includes(undefined)) return error;
     const openOrders = withoutRepeated(lists.flatMap((list) => listOf(list) ?? []));
     this.#forgetUnlisted(openOrders, ({ contract }) => nerithIds.includes(contract.nerithId ?? ''));
     return openOrders;
@@ -320,8 +320,7 @@ export class AccountReader {
 
   /** An order was cancelled here a moment ago: the commit that tells of it asks for it no more. */
   noteCancelled(orderId: string): void {
-    this.#cancelledAt.set(orderId, this.#options.clock.elapsed());
-    forgetOldest(this.#cancelledAt, maxCancelled);
+    addNewest(this.#cancelledAt, orderId, this.#options.clock.elapsed(), maxCancelled);
   }
 
   /** The broker has told of an order. */
@@ -381,7 +380,7 @@ export class AccountReader {
     const pending = git.getPendingOrderIds();
     const pendingIds = new Set(pending.map(({ orderId }) => orderId));
     const toldIds = new Set(told.map(({ orderId }) => orderId));
-    const isCancelled = (orderId: string) => clock.elapsed() - (this.#cancelledAt.get(orderId) ?? -Infinity) < lastingAfterMs;
+    const isCancelled = (orderId: string) => clock.elapsed() - (this.#cancelledAt.get(orderId) ?? -Infinity) < listLagMs;
     const untold = pending.filter(({ orderId }) => !toldIds.has(orderId) && !isCancelled(orderId));
     const [account, positions, others] = await connection.callBroker(() =>
       Promise.all([broker.getAccount(), broker.getPositions(), this.#readPendingOrders(untold)]),
@@ -432,9 +431,7 @@ export class AccountReader {
     const isCurrent = last && maxAgeMs > 0 && isYoung(last) && last.commitCount === now.commitCount && last.isWriting === now.isWriting;
     if (isCurrent) return last.answer as Promise<T>;
     const shared: SharedAnswer & { answer: Promise<T> } = { ...now, answer: read() };
-    this.#answers.delete(name); // the oldest are forgotten
-    this.#answers.set(name, shared);
-    forgetOldest(this.#answers, maxAnswers);
+    addNewest(this.#answers, name, shared, maxAnswers);
     shared.answer.then(
       () => (shared.answeredAt = clock.elapsed()),
       () => this.#answers.get(name) === shared && this.#answers.delete(name),

@@ -1,6 +1,6 @@
 // What has to be known of an account before operations are weighed, for the owner's page, his chat and his agents.
 import type { Clock } from '@corvask/base/clock.ts';
-import { forgetOldest } from '@corvask/base/forget-oldest.ts';
+import { addNewest } from '@corvask/base/forget-oldest.ts';
 import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import { Contract } from '@corvask/ibkr/contract.ts';
 import {
@@ -285,9 +285,7 @@ export class OperationReader {
   ): Promise<Reading<JsonForm<T>>> {
     const { clock } = this.#options;
     const asked = this.#questions.get(name) ?? {};
-    this.#questions.delete(name);
-    this.#questions.set(name, asked); // the oldest are forgotten
-    forgetOldest(this.#questions, maxQuestions);
+    addNewest(this.#questions, name, asked, maxQuestions);
     const isYoung = (ageMs: number) => asked.answer !== undefined && clock.elapsed() - asked.answer.at < ageMs;
     if (!isYoung(maxAgeMs)) {
       asked.running ??= this.#answer(asked, question);
