@@ -189,14 +189,20 @@ export class AccountReader {
   async readOrders(orderIds: string[]): Promise<OpenOrder[]> {
     const { broker, git, clock } = this.#options;
     const pendingIds = new Set(git.getPendingOrderIds().map(({ orderId }) => orderId));
-    const isKnown = (orderId: string) =>
-      pendingIds.has(orderId) && clock.elapsed() - (this.#endedOrders.get(orderId)?.toldAt ?? -Infinity) < sharedForMs;
-    const unknownIds = orderIds.filter((orderId) => !isKnown(orderId));
-    const orders = orderIds.length > 0 && unknownIds.length === 0 ? [] : await broker.getOrders(unknownIds);
-    for (const order of orders)
+    // Those that have ended come first: what was told of them may be too old once the broker has answered for the others.
+    const told = new Map(
+      orderIds.flatMap((orderId) => {
+        const { order, toldAt = -Infinity } = this.#endedOrders.get(orderId) ?? {};
+        return order && pendingIds.has(orderId) && clock.elapsed() - toldAt < sharedForMs ? [[orderId, order]] : [];
+      }),
+    );
+    const untoldIds = orderIds.filter((orderId) => !told.has(orderId));
+    const orders = orderIds.length > 0 && untoldIds.length === 0 ? [] : await broker.getOrders(untoldIds);
+    for (const order of orders) {
+      told.set(order.orderId, order);
       if (finalFill(order)) addNewest(this.#endedOrders, order.orderId, { order, toldAt: clock.elapsed() }, maxAnswers);
-    const told = new Map(orders.map((order) => [order.orderId, order]));
-    return orderIds.flatMap((orderId) => told.get(orderId) ?? (isKnown(orderId) ? this.#endedOrders.get(orderId)!.order : []));
+    }
+    return orderIds.flatMap((orderId) => told.get(orderId) ?? []);
   }
 
   /**

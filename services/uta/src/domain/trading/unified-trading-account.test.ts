@@ -827,6 +827,22 @@ describe('orders that were placed', () => {
     expect(await account.reader.getOrders([orderId])).toMatchObject([{ ...cancelled, order }]);
   });
 
+  test('are all told where the broker takes long for one of them', async () => {
+    const { account, buyAt, push, broker, clock } = await open();
+    buyAt(90);
+    buyAt(50);
+    const ids = (await push()).submitted.flatMap(({ orderId }) => orderId ?? []);
+    broker.setMarkPrice('AAPL', 85);
+    const read = async () => (await account.reader.getOrders(ids)).map(({ orderState }) => orderState.status);
+    expect(await read()).toEqual(['Filled', 'Submitted']);
+    const readAtOnce = broker.getOrders.bind(broker);
+    broker.getOrders = async (some) => {
+      await clock.advance(5000);
+      return readAtOnce(some);
+    };
+    expect(await read()).toEqual(['Filled', 'Submitted']);
+  });
+
   test('are polled less often the longer they hang, where there is no listing', async () => {
     const { account, buyAt, push, broker, clock } = await open({ getOpenOrders: undefined } as object);
     buyAt(1);
