@@ -23,7 +23,7 @@ import { WalletPositions, withOpenGains } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
+  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'answersWithoutAccount'>;
   identity: Pick<ContractIdentity, 'resolve'>;
   holdings: Holdings;
   clock: Clock;
@@ -114,7 +114,7 @@ export class AccountReader {
     const instruments = traded.filter(({ secType }) => secType !== 'CRYPTO'); // coins are never short
     const pending = git.getPendingOrderIds().filter((order) => instruments.some(({ nerithId }) => nerithId === order.nerithId));
     // An order of which the broker doesn't tell may have sold what is listed, so a lost question is asked again.
-    const look = () => Promise.all([read(), pending.length > 0 ? this.readOrders(pending.map(({ orderId }) => orderId)) : []]);
+    const look = () => Promise.all([read(), this.readOrders(pending.map(({ orderId }) => orderId))]);
     const told = await readUntil(clock, look, (answers) => answers !== undefined, { everyMs: 300, growth: 2 });
     const [positions] = told ?? (await look());
     const isSettled = (now = positions) => !instruments.some((one) => holdings.isListBehind(one, now));
@@ -173,10 +173,8 @@ export class AccountReader {
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
     const { connection, git } = this.#options;
     const read = () => this.readOrders(orderIds);
-    // An engine answers for no ids without its broker, which says nothing for the connection.
-    const ask = () =>
-      orderIds.length === 0 ? connection.callThatMayStayLocal(read) : connection.callThatMayBeRefused(read, orderIds.join());
-    const orders = await (connection.answersWithoutAccount ? read() : ask());
+    const isLocal = orderIds.length === 0 || connection.answersWithoutAccount;
+    const orders = await (isLocal ? read() : connection.callThatMayBeRefused(read, orderIds.join()));
     const toldIds = new Set(orders.map(({ orderId }) => orderId));
     const ended = orderIds.flatMap((orderId) => {
       const order = toldIds.has(orderId) ? undefined : git.orders.endedOrder(orderId);
@@ -197,7 +195,7 @@ export class AccountReader {
       }),
     );
     const untoldIds = orderIds.filter((orderId) => !told.has(orderId));
-    const orders = orderIds.length > 0 && untoldIds.length === 0 ? [] : await broker.getOrders(untoldIds);
+    const orders = untoldIds.length === 0 ? [] : await broker.getOrders(untoldIds);
     for (const order of orders) {
       told.set(order.orderId, order);
       if (finalFill(order)) addNewest(this.#endedOrders, order.orderId, { order, toldAt: clock.elapsed() }, maxAnswers);
@@ -228,8 +226,7 @@ export class AccountReader {
     // Those of a commit that is on its way, of which the ledger hears at its end.
     const ids = new Set(orders.map(({ orderId }) => orderId));
     const unlisted = () => this.#options.holdings.sentOrders.filter(({ orderId }) => !ids.has(orderId));
-    const toAsk = unlisted().flatMap(({ orderId }) => orderId || []);
-    if (toAsk.length > 0) await this.getOrders(toAsk);
+    await this.getOrders(unlisted().flatMap(({ orderId }) => orderId || []));
     return [...orders, ...unlisted()];
   }
 

@@ -18,7 +18,12 @@ function open() {
   const reader = new OperationReader({
     broker: {},
     git: { byNewestId: (operation) => operation },
-    reader: { getAccount: async () => ({}), getWaitingOrders: async () => [], getSettledPositions: () => broker.positions() } as never,
+    reader: {
+      getAccount: async () => ({}),
+      getOrders: async () => [],
+      getWaitingOrders: async () => [],
+      getSettledPositions: () => broker.positions(),
+    } as never,
     market: { getQuote: () => ((quotes += 1), broker.price()), getContractDetails: async () => broker.details, getMarketClock } as never,
     guard: { cooldownSecondsBySymbol: () => [] },
     fx: undefined,

@@ -264,7 +264,7 @@ export class OperationReader {
     const changedIds = operations.flatMap((one) => (one.action === 'modifyOrder' ? [one.orderId] : []));
     const reading = Promise.all([
       reader.getSettledPositions(operations.flatMap((one) => ('contract' in one ? [one.contract] : []))),
-      changedIds.length > 0 ? reader.getOrders(changedIds) : [],
+      reader.getOrders(changedIds),
     ]);
     const mayHurry = !isUnasked && operations.some(({ action }) => action === 'closePosition');
     const read = await resultIfWithin(reading, mayHurry ? maxOnlyWaitMs : maxSaleWaitMs, clock);

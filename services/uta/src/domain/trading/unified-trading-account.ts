@@ -492,7 +492,7 @@ export class UnifiedTradingAccount {
     await Promise.all([asking, ...reduceFirst.map((modify) => this.assertChangeFeasible({ modify }, []))]);
     // A part is sold in the place of the orders before it, as far as those had not filled by now.
     const orderIds = trade.quantity === undefined ? [] : cancellations.map(({ orderId }) => orderId);
-    const orders = orderIds.length > 0 ? await timeLimiter(this.#clock)(this.reader.readOrders(orderIds)) : [];
+    const orders = await timeLimiter(this.#clock)(this.reader.readOrders(orderIds));
     const withFills = cancellations.map((cancellation) => {
       const order = orders?.find(({ orderId }) => orderId === cancellation.orderId);
       return { ...cancellation, ...(order && { filledQuantity: filledOf(order) }) };
