@@ -130,7 +130,10 @@ async function liveThrough(day: DayEvent[], feeRate: number): Promise<boolean> {
   /** The owner reads what he has before he decides, and the account is looked at after each push. */
   const push = async () => {
     await look();
-    await account.push(account.commit('x').hash);
+    const sending = { isOver: false };
+    const pushed = account.push(account.commit('x').hash).finally(() => (sending.isOver = true));
+    while (!sending.isOver) await clock.advance(300); // coins that came beside a sale look like a list that is late, which is waited for
+    await pushed;
     await look();
   };
 
