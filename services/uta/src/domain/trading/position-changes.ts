@@ -123,7 +123,7 @@ export class PositionChanges {
     }
     const agreed = this.#lastingOf(changes);
     // An option that was assigned and its shares may be listed one after the other, and explain each other.
-    const changing = new Set(changes.flatMap(({ contract }) => (agreed.some((one) => one.contract === contract) ? [] : contract.symbol)));
+    const changing = new Set(changes.flatMap((one) => (agreed.includes(one) ? [] : one.contract.symbol)));
     const lasting = agreed.filter(({ contract }) => !changing.has(contract.symbol));
     if (lasting.length === 0) return;
     if (await this.#mayBeFills(lasting)) {
@@ -250,8 +250,6 @@ export class PositionChanges {
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
     // A commit may have told already of what has just come: that says nothing of what was there before.
     const positionBefore = before.isZero() ? git.lostPosition(nerithId) : (git.toldPositionOf(nerithId, before) ?? told);
-    const costBefore = toDecimal(positionBefore?.avgCost);
-    const costs = { costBefore, costAfter: toDecimal(position?.avgCost) };
     return {
       name,
       contract,
@@ -260,7 +258,8 @@ export class PositionChanges {
       positionBefore,
       before,
       after,
-      ...costs,
+      costBefore: toDecimal(positionBefore?.avgCost),
+      costAfter: toDecimal(position?.avgCost),
       ...(isByUntoldOrder && { isByUntoldOrder }),
     };
   }

@@ -7,6 +7,8 @@ import { arrivedQuantity } from './broker-order.ts';
 import { partialState, tellsAccount } from './git/commit-record.ts';
 import type { CostStep } from './git/cost-basis.ts';
 import { balanceDifferenceCommit } from './git/observation-commits.ts';
+import { signed } from './git/fills.ts';
+import { orderSide } from './git/order-record.ts';
 import { isCounted } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { pnlOf, toDecimal } from './position.ts';
@@ -163,8 +165,7 @@ export class WalletPositions {
       ? this.#unbookedCoins(contract, positions)
       : isCounted({ contract }) && git.positionBook.driftOf(contract, positions);
     if (arrived.isZero() || !drift) return zero;
-    const unbooked = order.action.toUpperCase() === 'SELL' ? drift.neg() : drift;
-    return arrived.sub(unbooked.clamp(0, arrived));
+    return arrived.sub(signed(orderSide(order), drift).clamp(0, arrived));
   }
 
   #unbookedCoins(contract: Contract, positions: Position[]): Decimal {
@@ -188,8 +189,7 @@ export class WalletPositions {
         return [new Decimal(operation.quantityDelta)];
       }),
     );
-    const booked = deltas.reduce((sum, delta) => sum.add(delta), zero);
-    return (order.action.toUpperCase() === 'SELL' ? booked.neg() : booked).clamp(0, arrived);
+    return signed(orderSide(order), Decimal.sum(0, ...deltas)).clamp(0, arrived);
   }
 
   /** Gives, by holding, what the ledger doesn't count yet: what orders have filled, and what is missing. */
