@@ -112,6 +112,7 @@ class Holding {
   /**
    * Between these lies what has happened. In the first each purchase was as early as it may have been, each sale as late, and coins that have come
    * are those that had left. In the second it was the other way round, and the coins are others, sold and bought again at the exchange's own page.
+   * One case is missed: coins that were sold elsewhere while the average was higher or lower than both before and after.
    */
   readonly #courses = [
     new CostCourse(({ direction, earliest, latest }) => (direction === 'buy' ? justBefore(earliest) : justAfter(latest))),
