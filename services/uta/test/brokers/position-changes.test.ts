@@ -434,7 +434,8 @@ test('money that was changed lies among the cash, and is not told as gone', asyn
 interface SaleAtOkx {
   what: string;
   isInApp?: boolean;
-  order: object;
+  /** Missing where it is a stop from the exchange's own app. */
+  order?: object;
   price?: number;
   isOff?: boolean;
   told?: string;
@@ -445,6 +446,7 @@ test.for<SaleAtOkx>([
   { what: 'sells here at the market what he has just bought in the app', isInApp: true, order: { orderType: 'MKT' } },
   { what: 'sells it by a limit that is reached a moment later', isInApp: true, order: atLimit, price: 60_000 },
   { what: 'sells it by a stop that is reached at night', isInApp: true, order: atStop, price: 39_000, isOff: true },
+  { what: 'has set that stop in the app, too', isInApp: true, price: 39_000, isOff: true },
   {
     what: 'goes short at night, and is liquidated',
     order: atLimit,
@@ -465,8 +467,17 @@ test.for<SaleAtOkx>([
   if (isInApp) okx.positions.set(instId, { pos: new Decimal(200), avgPx: new Decimal(50_000) });
   await opened.account.reader.getPositions(undefined, { isFresh: true });
   await clock.advance(4000);
-  opened.account.stagePlaceOrder({ nerithId, action: 'SELL', totalQuantity: '2', ...order });
-  await push();
+  if (order) {
+    opened.account.stagePlaceOrder({ nerithId, action: 'SELL', totalQuantity: '2', ...order });
+    await push();
+  } else {
+    const algo = { algoId: '77', algoClOrdId: '', ordType: 'conditional', side: 'sell', sz: '200', state: 'live', ordId: '' } as const;
+    okx.algos.push({ ...algo, instId, fields: { slTriggerPx: '40000', slOrdPx: '-1' }, priceWhenPlaced: new Decimal(50_000) });
+    const position = okx.positions.get(instId)!;
+    okx.positions.clear(); // the list of positions lags behind
+    expect(await opened.account.orderSync.observeExternalOrders()).toEqual({ observed: 1 });
+    okx.positions.set(instId, position);
+  }
   if (isOff) await opened.account.close();
   if (price) okx.setPrice(instId, price);
   okx.positions.clear();
