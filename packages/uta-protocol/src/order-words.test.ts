@@ -122,6 +122,11 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { order: stop },
   ],
   [
+    { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '80' } },
+    expect.stringMatching(/^Change the stop price to 80: Sell 10 AAPL/), // it has been changed since
+    { order: stop },
+  ],
+  [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '85' } },
     'Change the stop price from 80 to 85: Sell 10 AAPL (share, NASDAQ, USD) once the price falls to 80 USD, then at the market, valid until cancelled',
     { order: { ...stop, order: exit.order } }, // the entry has filled

@@ -531,5 +531,7 @@ function changeWords(
     }),
     { name: 'validity', old: quotedIfSet(validityWords(before)), now: quotedIfSet(validityWords({ tif, goodTillDate: end })) },
   ];
-  return listWords.format(terms.flatMap(({ name, old, now }) => (now ? [`the ${name}${old ? ` from ${old}` : ''} to ${now}`] : [])));
+  return listWords.format(
+    terms.flatMap(({ name, old, now }) => (now ? [`the ${name}${old && old !== now ? ` from ${old}` : ''} to ${now}`] : [])),
+  );
 }
