@@ -23,7 +23,7 @@ import { WalletPositions, withOpenGains } from './wallet-positions.ts';
 export interface AccountReaderOptions {
   broker: IBroker;
   git: TradingGit;
-  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'answersWithoutAccount'>;
+  connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
   identity: Pick<ContractIdentity, 'resolve'>;
   holdings: Holdings;
   clock: Clock;
@@ -173,8 +173,10 @@ export class AccountReader {
   async getOrders(orderIds: string[]): Promise<OpenOrder[]> {
     const { connection, git } = this.#options;
     const read = () => this.readOrders(orderIds);
-    const isLocal = orderIds.length === 0 || connection.answersWithoutAccount;
-    const orders = await (isLocal ? read() : connection.callThatMayBeRefused(read, orderIds.join()));
+    // No ids are answered without the broker, which says nothing for the connection. While there is none, nobody knows of no orders either.
+    const ask = () =>
+      orderIds.length === 0 ? connection.callThatMayStayLocal(read) : connection.callThatMayBeRefused(read, orderIds.join());
+    const orders = await (connection.answersWithoutAccount ? read() : ask());
     const toldIds = new Set(orders.map(({ orderId }) => orderId));
     const ended = orderIds.flatMap((orderId) => {
       const order = toldIds.has(orderId) ? undefined : git.orders.endedOrder(orderId);
