@@ -68,7 +68,7 @@ interface Question {
 }
 
 /** For so long an answer still counts while the next ones fail or are late. */
-const maxAgeAfterFailureMs = 60_000;
+const maxAgeAfterFailureMs = 20_000;
 /** How old a price may be, and one of what was weighed before. */
 const [maxPriceAgeMs, maxEarlierPriceAgeMs] = [5000, 120_000];
 const maxMarketClockAgeMs = 60_000;
