@@ -219,8 +219,9 @@ function inTheWayWarnings(
     ...reductionWarnings(reducible, formats),
     ...[...Map.groupBy(others, whyOf)].flatMap(([consequence, orders]) => {
       const { here = [], elsewhere = [] } = Object.groupBy(orders, (one) => (one.notCancellableHere ? 'elsewhere' : 'here'));
+      const [one, it] = here.length > 1 ? ['Other orders', 'them'] : ['Another order', 'it'];
       return [
-        here.length > 0 && `Another order ${consequence} Cancel it first: ${ordersSentence(here, formats)}.`,
+        here.length > 0 && `${one} ${consequence} Cancel ${it} first: ${ordersSentence(here, formats)}.`,
         elsewhere.length > 0 &&
           `An order that was placed in the broker’s app, or by another program, ${consequence} Cancel it there first: ${ordersSentence(elsewhere, formats)}.`,
       ];
@@ -230,13 +231,13 @@ function inTheWayWarnings(
 
 /** Why an order has to go before a close. */
 function consequenceOf(order: BrokerOrder, { closesAll, isEntry }: { closesAll: boolean; isEntry: boolean }): string {
-  if (isEntry && order.refusesOtherSide) return 'waits on the other side, and the broker may refuse the close beside it.';
-  if (order.contract.secType === 'CRYPTO' && !isEntry) return 'keeps the coins, or would go on without them.';
+  if (order.contract.secType === 'CRYPTO' && !isEntry) return 'would keep the coins, or go on without them.';
   if (closesAll && cannotOpenPosition(order)) return 'would go on without the position, and could end your next one.';
   if (closesAll) return 'would go on without the position, and could open a new one, or the broker may refuse the close.';
-  return isEntry && !isCombination(order.contract)
-    ? 'has exits for more than is left then.'
-    : 'would be for more than is left for it, or the broker may refuse the close.';
+  if (!isEntry || isCombination(order.contract)) return 'would be for more than is left, or the broker may refuse the close.';
+  return order.refusesOtherSide
+    ? 'on the other side may keep the broker from taking the close.'
+    : 'would bring exits for more than is left then.';
 }
 
 const reductionWarnings = (all: readonly SizedOrder<BrokerOrder>[], formats: NumberFormats): string[] =>

@@ -758,7 +758,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the same where no order of its kind can be changed',
     [{ ...closing(), contract: perpetual, quantity: '2' }],
     { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, keepsQuantity: true }] },
-    /^Another order would be for more than is left for it, or the broker may refuse the close. Cancel it first: Sell 5 SOL/,
+    /^Another order would be for more than is left, or the broker may refuse the close. Cancel it first: Sell 5 SOL/,
   ],
   [
     'the same where that is made smaller next',
@@ -857,7 +857,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'coins that an exchange keeps for another sale, which is cancelled too late',
     [placing('SELL', 5, {}, coin), { action: 'cancelOrder', orderId: '1' }],
     { held: [{ ...holding(5), contract: coin }], orders: [waitingOrder('1', 'SELL', 5, limit(112), { contract: coin })] },
-    /: Another order keeps the coins, or would go on without them. Cancel it first: Sell 5 SOL/,
+    /: Another order would keep the coins, or go on without them. Cancel it first: Sell 5 SOL/,
   ],
   [
     'the rest of a purchase that has filled a part and has exits',
@@ -877,7 +877,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'three stops behind a close',
     [closing()],
     { held: [holding(9)], orders: ['1', '2', '3'].map((id) => waitingOrder(id, 'SELL', 3, stop(80))) },
-    /Cancel it first: Sell 3 AAPL .*, and 2 more for 6 shares\.$/,
+    /Cancel them first: Sell 3 AAPL .*, and 2 more for 6 shares\.$/,
   ],
   [
     'a stop and a profit behind the close of a perpetual',
@@ -1050,7 +1050,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Its exits end with it, so 3 will have no stop\./,
   ],
   ...[
-    /^Another order has exits for more than is left then\. Cancel it first: Buy 10 SOL/,
+    /^Another order would bring exits for more than is left then\. Cancel it first: Buy 10 SOL/,
     /^Its exits end with it, so 2 will have no stop\./,
   ].map((line): [string, object[], Account, RegExp] => [
     'a sale of a part for which the rest of a purchase is cancelled, beside a stop for what was held before',

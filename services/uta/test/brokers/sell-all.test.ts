@@ -163,7 +163,7 @@ test('an agent reads which order keeps his own out, before he commits it and whe
   account.stagePlaceOrder(sale);
   const { warnings } = (await weighOperations(sdk, (await sdk.status()).staged)).operations[0]!;
   const purchase = 'Buy 3 AAPL (share, USD) at 90 USD or less, valid until cancelled';
-  expect(warnings.join()).toContain(`the broker may refuse the close beside it. Cancel it first: ${purchase}`);
+  expect(warnings.join()).toContain(`may keep the broker from taking the close. Cancel it first: ${purchase}`);
   const { rejected } = await account.push(account.commit('Alone').hash);
   expect(rejected[0]?.error).toContain(`Cancel that one first, or let it fill: ${purchase}`);
   account.stageCancelOrder({ orderId: stop });
