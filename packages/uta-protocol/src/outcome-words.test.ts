@@ -126,6 +126,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Buy 10 AAPL (share, USD) at 95.00 USD or less, valid until the close.',
   ],
   [
+    'a trailing stop that was changed since',
+    { ...limit, order: { action: 'SELL', orderType: 'TRAIL', totalQuantity: '10', trailingPercent: '2', tif: 'GTC' } },
+    accepted('submitted'),
+    { nextOpening: undefined, history: [{ orderId: '1', status: 'submitted', trailingPercent: '1.4' }] },
+    'The order waits at the broker',
+    'Sell 10 AAPL (share, USD) once the price falls by 1.4 % from its highest, then at the market, valid until cancelled.',
+  ],
+  [
     'a change for which the venue has made a new order',
     change,
     accepted('submitted', { orderId: '2' }),

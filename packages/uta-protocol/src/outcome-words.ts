@@ -116,11 +116,12 @@ export function outcomeReport(operation: JsonOperation, readings: OutcomeReading
 /** A change may have given an order another price or quantity since it was sent. */
 function withTermsNow(operation: JsonOperation, entry: OrderHistoryEntry | undefined): JsonOperation {
   if (operation.action !== 'placeOrder' || entry === undefined) return operation;
-  const { totalQuantity, lmtPrice, auxPrice } = operation.order;
+  const { totalQuantity, lmtPrice, auxPrice, trailingPercent } = operation.order;
   const terms = {
     ...(totalQuantity && { totalQuantity: entry.quantity ?? totalQuantity }),
     ...(lmtPrice && { lmtPrice: entry.limitPrice ?? lmtPrice }),
     ...(auxPrice && { auxPrice: entry.stopPrice ?? auxPrice }),
+    ...(trailingPercent && { trailingPercent: entry.trailingPercent ?? trailingPercent }),
   };
   return { ...operation, order: { ...operation.order, ...terms } };
 }

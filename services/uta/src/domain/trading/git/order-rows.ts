@@ -55,12 +55,13 @@ function refusedRow({ timestamp, commit, operation, terms, error }: RefusedChang
   };
 }
 
-function orderTerms({ orderType, totalQuantity, lmtPrice, auxPrice, tif }: Partial<WireOrder>) {
+function orderTerms({ orderType, totalQuantity, lmtPrice, auxPrice, trailingPercent, tif }: Partial<WireOrder>) {
   return {
     ...(orderType && { orderType }),
     ...(isSetDecimal(totalQuantity) && { quantity: totalQuantity.toFixed() }),
     ...(isSetDecimal(lmtPrice) && { limitPrice: lmtPrice.toFixed() }),
     ...(isSetDecimal(auxPrice) && { stopPrice: auxPrice.toFixed() }),
+    ...(isSetDecimal(trailingPercent) && { trailingPercent: trailingPercent.toFixed() }),
     ...(tif && { timeInForce: tif }),
   };
 }
