@@ -200,8 +200,8 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1You hold $3 $2 after the fee, and the stop is for $4, so it may sell nothing. Cancel it {working}, and place one for what you hold.',
   ],
   [
-    /^(.*)Once (?:(?:this one|the limit order) has filled, a stop is for more than is left, and would open a new position|this position has ended, another order would open a new one)\. Cancel it, and place it anew: then it opens none: .*$/s,
-    '$1Once your position has ended, the stop or take profit that came with your entry would open a new one. Cancel that order {working}. If you place it anew, it opens none.',
+    /^(.*)Once (?:(?:this one|the limit order) has filled, a stop is for more than is left, and would open a new position|this position has ended, another order would open a new one)\. Cancel it, and place it anew(?: for what is held)?: then it opens none: .*$/s,
+    '$1Once your position has ended, another stop or take profit would open a new one. Cancel that order {working}. Placed anew for what you hold, it opens none.',
   ],
   [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them(?: where they were placed)?, or this one: .*$/s,

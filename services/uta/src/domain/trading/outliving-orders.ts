@@ -61,7 +61,7 @@ export async function outlivingWarning(
   const beside = isExit ? [...others, { ...sent, onlyReduces: true } as const] : others;
   const opening = exitsOpeningAfterOthers(beside, { contract, quantity: filled }, position);
   if (opening.length > 0) {
-    return `Once this position has ended, another order would open a new one. Cancel it, and place it anew: then it opens none: ${idsOf(opening)}`;
+    return `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${idsOf(opening)}`;
   }
   const consequence =
     contract.secType !== 'CRYPTO'

@@ -249,7 +249,7 @@ test.for([
     expect(card?.warnings).toEqual([expect.stringMatching(/^Once your position has ended, another order would open a new one: /)]);
     expect(card?.words.terms.map(({ name }) => name)).not.toContain('promised');
     expect((await push()).submitted[0]?.orderState?.warningText).toBe(
-      `Once this position has ended, another order would open a new one. Cancel it, and place it anew: then it opens none: ${leg?.orderId}`,
+      `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${leg?.orderId}`,
     );
 
     account.stageCancelOrder({ orderId: leg?.orderId ?? '' });
