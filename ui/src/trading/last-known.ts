@@ -11,8 +11,13 @@ export const lastKnownQuery = (id: string) => ({
 });
 
 /** What an account had when its broker told it last, for as long as that doesn't give `answer`. */
-export function useLastKnown({ id, health }: Account, answer: Pick<UseQueryResult, 'data' | 'isError'>): JsonForm<LastKnown> | undefined {
-  const isSilent = accountState({ health }).dot === 'wrong' && (answer.data === undefined || answer.isError);
+export function useLastKnown(
+  { id, health }: Account,
+  { data: answer, isError, errorUpdateCount }: Pick<UseQueryResult, 'data' | 'isError' | 'errorUpdateCount'>,
+): JsonForm<LastKnown> | undefined {
+  const isCutOff = accountState({ health }).dot === 'wrong';
+  // Once it is connected again, it takes some seconds until it is asked anew.
+  const isSilent = answer === undefined ? isCutOff || errorUpdateCount > 0 : isCutOff && isError;
   const { data } = useQuery({ ...lastKnownQuery(id), enabled: isSilent });
   return (isSilent && data?.lastKnown) || undefined;
 }
