@@ -335,13 +335,14 @@ export class LedgerOrders {
     const order = named && !isOfItself ? newestOf(named) : named;
     if (!order?.result?.success) return result;
     const { status, filledQty, filledPrice } = statusOf(order) === 'submitted' ? { ...order.result, ...partFillOf(order) } : order.result;
+    const isBeginning = operation.action === 'placeOrder' || (operation.action === 'observeExternalOrder' && order.origin?.isForeign);
     const hasNews = result.status === 'submitted' || result.status === 'unknown' || order.turnedUpIn !== undefined;
     return {
       ...result,
       ...(hasNews && { status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) }),
       ...endingOf(order),
       ...(order.wasChangedThere && { wasChangedThere: true }),
-      ...(operation.action === 'placeOrder' && order.terms !== operation && { wasChangedBefore: true }),
+      ...(isBeginning && order.terms !== operation && { wasChangedBefore: true }),
     };
   }
 
