@@ -115,12 +115,12 @@ const phrases: [pattern: RegExp, words: string][] = [
 
   // The owner's limits
   [
-    /^Position for (.*) would be ([\d.]+)% of equity \(limit: ([\d.]+)%\)$/,
-    'Your own limit stopped it: $1 would be $2% of this account, and you allow $3%.',
+    /^Position for (.*) would be ([^ ]+) of equity \(limit: ([^ ]+)\)$/,
+    'Your own limit stopped it: $1 would be $2 of this account, and you allow $3.',
   ],
   [
-    /^Position for (.*) would be ([\d.]+)% of equity \(limit: ([\d.]+)%\), with the orders that wait for it$/,
-    'Your own limit stopped it: $1 would be $2% of this account, and you allow $3%. Orders that wait count too.',
+    /^Position for (.*) would be ([^ ]+) of equity \(limit: ([^ ]+)\), with the orders that wait for it$/,
+    'Your own limit stopped it: $1 would be $2 of this account, and you allow $3. Orders that wait count too.',
   ],
   [
     /^What is sold covers options written for ([^,]*)(?:, which .*)?\. Buy back the written ones first$/,
