@@ -108,9 +108,12 @@ export function groupsWithoutRoom<O>(groups: readonly O[][], whole: Decimal, siz
   });
 }
 
-/** Some exchanges keep both exits of a position as one order: a stop that takes profit, too. */
-export const isExitPair = ({ order, tpsl }: Pick<AnyOpenOrder, 'order' | 'tpsl'>): boolean =>
-  order.orderType?.startsWith('STP') === true && tpsl !== undefined && tpsl.stopLoss === undefined;
+/** Some exchanges keep both exits of a position as one order: a stop that takes profit, too. Of a stop that opens one, the target lies beyond its price. */
+export function isExitPair({ order, tpsl }: Pick<AnyOpenOrder, 'order' | 'tpsl'>): boolean {
+  if (!order.orderType?.startsWith('STP') || tpsl === undefined || tpsl.stopLoss !== undefined) return false;
+  const [stop, target] = [order.auxPrice, tpsl.takeProfit?.price].map(decimalIfSet);
+  return !stop || !target || (order.action === 'BUY' ? target.lt(stop) : target.gt(stop));
+}
 
 /** Whether exits wait for an order that waits itself. */
 export function hasExits(orders: readonly AnyOpenOrder[], one: AnyOpenOrder): boolean {

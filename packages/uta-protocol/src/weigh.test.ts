@@ -609,6 +609,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^The price is 100 now, so an order at 99 would sell at once: it belongs above the price/,
   ],
   [
+    'more by a stop that opens a position, whose target lies beyond it',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '5' } }],
+    { orders: [waitingOrder('1', 'BUY', 3, stop(110), { tpsl: { takeProfit: { price: '120' } } })] },
+    /at once/,
+    'missing',
+  ],
+  [
     'a take profit that is moved nearer to the price',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '95' } }],
     { held: [holding(3, 'short')], orders: [waitingOrder('1', 'BUY', 3, { orderType: 'MIT', auxPrice: '80' }, { onlyReduces: true })] },
