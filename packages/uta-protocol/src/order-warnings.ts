@@ -152,15 +152,16 @@ function lateStopWarning({ order }: ResultingOrder, position: HeldPosition | nul
  * and what is asked for it is the price.
  */
 function farLimitWarning(
-  { side, market, limit, waitsForPrice, resultingOrder }: WarnedOperation,
+  { side, market, limit, waitsForPrice, resultingOrder, quote }: WarnedOperation,
   { share, price: words }: NumberFormats,
 ): string | undefined {
-  const offer = side && resultingOrder?.contract.right ? market?.[side] : undefined;
-  const price = offer ?? market?.now;
+  const isOption = Boolean(resultingOrder?.contract.right);
+  const price = side && isOption ? market?.[side] : market?.now;
   const start = waitsForPrice ? decimalIfSet(resultingOrder?.order.auxPrice) : price;
   if (!start?.gt(0) || limit === undefined) return undefined;
   const worse = side === 'BUY' ? limit.div(start).sub(1) : new Decimal(1).sub(limit.div(start));
-  const compared = waitsForPrice ? 'the stop price' : offer ? `the best offer, ${words(offer.toFixed())}` : 'the price now';
+  const isOffered = isOption && decimalIfSet(side === 'BUY' ? quote?.ask : quote?.bid)?.gt(0);
+  const compared = waitsForPrice ? 'the stop price' : isOffered ? `the best offer, ${words(start.toFixed())}` : 'the price now';
   return worse.gt(farLimitShare) ? `The limit is ${share(worse.toNumber())} worse than ${compared}.` : undefined;
 }
 

@@ -986,6 +986,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'The limit is 10.5% worse than the best offer, 0.19.',
   ],
   [
+    'the same while nobody offers any',
+    [placing('BUY', 2, limit(0.21), call)],
+    { last: '0.17', offers: {} },
+    'The limit is 23.5% worse than the price now.',
+  ],
+  [
     'a limit at what is asked for a cheap one',
     [placing('BUY', 2, limit(0.1), call)],
     { last: '0.05', offers: { bid: '0.05', ask: '0.1' } },
