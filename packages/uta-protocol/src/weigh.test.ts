@@ -1079,6 +1079,25 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     line,
   ]),
   [
+    'the same where the plan cancels that next',
+    [
+      { ...closing(2), contract: perpetual },
+      { action: 'cancelOrder', orderId: 'bid' },
+    ],
+    { held: [{ ...holding(4), contract: perpetual }], orders: [{ ...partFilledBid, contract: perpetual } as BrokerOrder] },
+    /^Sell 2 SOL.*: Its exits end/,
+    'missing',
+  ],
+  [
+    'the same where another bid is in its way, too',
+    [closing(2)],
+    {
+      held: [holding(4)],
+      orders: [partFilledBid, waitingOrder('1', 'BUY', 5, limit(80))].map((one) => ({ ...one, refusesOtherSide: true })),
+    },
+    /^Its exits end with it, so 2 will have no stop\./,
+  ],
+  [
     'a change of an order that has filled meanwhile',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } }],
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(90), { orderState: { status: 'Filled' } })] },

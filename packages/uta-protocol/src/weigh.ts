@@ -179,14 +179,15 @@ export class Weighing {
     });
     if (goingFirst.length > 0) this.#course.update(this.#situation);
     const after = this.#situationOnceSent(operation, market);
+    const concerned = this.#ordersConcerned(weighed, after);
     const warned = {
       ...weighed,
       close,
-      ...this.#ordersConcerned(weighed, after),
+      ...concerned,
       exitsMadeTooLarge: close ? [] : this.#exitsMadeTooLarge(operation, after),
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
-      leftWithoutExits: this.#leftWithoutExits(operation.action === 'cancelOrder' && order ? [order] : weighed.ordersInTheWay, after),
+      leftWithoutExits: this.#leftWithoutExits(operation.action === 'cancelOrder' && order ? [order] : concerned.ordersInTheWay, after),
       hasStop:
         resultingOrder !== undefined &&
         ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder, position)),
@@ -318,7 +319,8 @@ export class Weighing {
       (one) => holdingKey(one.contract) === holdingKey(entry.contract) && one.order.action !== entry.order.action,
     );
     // A stop that is cancelled for the sale of a part comes back for all that is left without one.
-    const areForAll = exits.some((one) => decimalIfSet(one.order.totalQuantity) === undefined) || cancelled.length > entries.length;
+    const comesBack = cancelled.some((one) => limitsLoss(one.order.orderType) && one.order.action !== entry.order.action);
+    const areForAll = comesBack || exits.some((one) => decimalIfSet(one.order.totalQuantity) === undefined);
     const filled = Decimal.sum(...entries.map((one) => filledPartEndedByExits(orders, one)));
     const held = positions ? signedSize(positionOf(positions, entry.contract)).abs() : filled;
     const left = Decimal.min(filled, held.sub(unfilledSumOfGroups(exits)));
