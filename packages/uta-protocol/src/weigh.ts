@@ -31,6 +31,7 @@ import {
   unfilledQuantity,
   waitsForTrigger,
   type HeldPosition,
+  type WaitingOrder,
 } from './holding.ts';
 import { oversizedExits } from './oversized-exits.ts';
 import { positionsAfterFill, resultingOrderOf, situationAfter, type ResultingOrder, type Situation } from './situation.ts';
@@ -42,6 +43,7 @@ import { marketPricesOf, type MarketPrices } from './market-price.ts';
 import { moneyOf } from './order-money.ts';
 import { closedMarketWords, isOptionInNewYork, waitsForOpening } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
+import { changedOpenOrder } from './order-abilities.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
 import { orderWarnings } from './order-warnings.ts';
 import { mayOpenShort, opensBesides, operationWords, type OperationWords, type WordsContext } from './order-words.ts';
@@ -170,14 +172,12 @@ export class Weighing {
     };
     const { now, isPaper } = this.#readings;
     const terms = { formats: this.#formats, now, nextOpening: this.#readings.nextOpening, missingReadings: this.#missingReadings };
-    // What has to go before a close writes and sells nothing after it.
-    const goingFirst = weighed.ordersInTheWay.filter((one) => !weighed.exitsToReduce.some(({ order: exit }) => exit === one));
-    if (goingFirst.length > 0) this.#course.update({ positions, orders: orders?.filter((one) => !goingFirst.includes(one)) });
+    if (weighed.ordersInTheWay.length > 0) this.#course.update({ positions, orders: ordersBeside(weighed, orders) });
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
       others: this.#operations.filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation)),
     });
-    if (goingFirst.length > 0) this.#course.update(this.#situation);
+    if (weighed.ordersInTheWay.length > 0) this.#course.update(this.#situation);
     const after = this.#situationOnceSent(operation, market);
     const concerned = this.#ordersConcerned(weighed, after);
     const warned = {
@@ -403,6 +403,13 @@ const keepsCoins = ({ contract, order, keepsNothing }: BrokerOrder): boolean =>
 /** What an operation closes, also where it is written as an order. */
 const closeOf = (operation: JsonOperation, position: HeldPosition | null | undefined) =>
   operation.action === 'placeOrder' ? closeBy(operation, position) : operation.action === 'closePosition' ? operation : undefined;
+
+/** What waits once a close goes out: what is in its way has gone before it, or is for no more than is left, and so writes and sells nothing after it. */
+function ordersBeside(close: Pick<WeighedOperation, 'ordersInTheWay' | 'exitsToReduce'>, orders: Situation['orders']): Situation['orders'] {
+  const going = new Set<WaitingOrder>(close.ordersInTheWay);
+  const reduced = close.exitsToReduce.map(({ order, totalQuantity }) => changedOpenOrder(order, { totalQuantity }));
+  return orders && [...orders.filter((one) => !going.has(one)), ...reduced];
+}
 
 /** The operation as a paper account carries it out. */
 function withoutExits(operation: JsonOperation): JsonOperation {

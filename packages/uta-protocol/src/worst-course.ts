@@ -176,11 +176,12 @@ export class WorstCourse {
   }
 }
 
-/** What stands between the same beginning and the same end of two lists. */
+/** What only one of two lists has. Mostly they differ in one place. */
 function differenceOf<T>(before: readonly T[], after: readonly T[]): [removed: readonly T[], added: readonly T[]] {
   const shorter = Math.min(before.length, after.length);
   let [start, end] = [0, 0];
   while (start < shorter && before[start] === after[start]) start += 1;
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
-  return [before.slice(start, before.length - end), after.slice(start, after.length - end)];
+  const [removed, added] = [before, after].map((list) => new Set(list.slice(start, list.length - end)));
+  return [[...removed!.difference(added!)], [...added!.difference(removed!)]];
 }
