@@ -53,3 +53,6 @@ const sixDigits = formatsOf('en', {
 });
 /** What was paid on average: a quotient may go on for twenty digits. */
 export const averagePrice = (decimal: string, { price }: NumberFormats): string => price(sixDigits.number(decimal));
+
+/** What a warning says, whatever its amounts are by now: they move with the price, and each language writes them in its own way. */
+export const withoutNumbers = (text: string): string => text.replaceAll(/\P{L}+/gu, ' ');

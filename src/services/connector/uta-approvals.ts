@@ -14,7 +14,7 @@ import {
   type ConnectorUtaResult,
 } from '@corvask/connector-protocol/uta-review.ts';
 import type { OperationStatus } from '@corvask/uta-protocol/ledger.ts';
-import { neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
+import { neutralFormats as formats, withoutNumbers } from '@corvask/uta-protocol/number-formats.ts';
 import type { OutcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { UTAHttpError } from '@corvask/uta-protocol/uta-http-error.ts';
 import { WRITE_TOO_LATE } from '@corvask/uta-protocol/venue-writes.ts';
@@ -175,12 +175,12 @@ export function createUtaRequests({ accounts, tradingModePolicy, heldUpPlan, cli
 
 const moreToMindText = 'Your “Push” has sent nothing: there is more to mind by now than you have read. Read it once more.';
 
-const withoutNumbers = (line: string): string => shortLine(line, Infinity).replaceAll(/\d[\d.,]*/g, '');
+const meaningOf = (line: string): string => withoutNumbers(shortLine(line, Infinity));
 
 /** Whether the owner would be warned of more than he has read, whatever the numbers are by now. */
 function warnsOfMore(weighed: Weighed, remarks: readonly string[]): boolean {
-  const read = new Set(remarks.map(withoutNumbers));
-  return warningLines(weighed).some((line) => !read.has(withoutNumbers(line)));
+  const read = new Set(remarks.map(meaningOf));
+  return warningLines(weighed).some((line) => !read.has(meaningOf(line)));
 }
 
 const decisionUnderwayText = 'What waits there is being sent or rejected at this moment. Open /uta again to see what came of it.';

@@ -3,6 +3,7 @@ import type { AccountInfo, OpenOrder, Quote } from '@corvask/uta-protocol/broker
 import { dollarRatesOf } from '@corvask/uta-protocol/currency-worth.ts';
 import type { SizedOrder } from '@corvask/uta-protocol/exits.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import { withoutNumbers } from '@corvask/uta-protocol/number-formats.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
@@ -98,5 +99,5 @@ export const decisionFingerprint = ({ operations, closedMarket, isLoading, faile
     isLoading,
     failedReadings,
     closedMarket !== undefined,
-    operations.map(({ words, warnings }) => [sentenceOf(words), warnings.join().replaceAll(/[\d.,]+/g, '')]),
+    operations.map(({ words, warnings }) => [sentenceOf(words), withoutNumbers(warnings.join())]),
   ]);
