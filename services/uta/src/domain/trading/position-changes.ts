@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, isWorking, positionsEndedBy, signedSize, waitsForTrigger } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isWorking, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
@@ -58,10 +58,10 @@ const zero = new Decimal(0);
 const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>): OrderRecord | undefined =>
   orders.history.findLast((one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId);
 
-/** Whether there was a position for an order to end when it went out: then it has opened none. Stops from a broker's own app are set for one. */
-const hadPosition = ({ origin, isExit, commit, terms }: OrderRecord): boolean =>
+/** Whether there was a position for an order to end when it went out: then it has opened none. One that only reduces never does. */
+const hadPosition = ({ origin, isExit, onlyReduces, commit, terms }: OrderRecord): boolean =>
   origin?.isClose === true ||
-  (origin?.isForeign === true && waitsForTrigger(terms?.order.orderType)) ||
+  onlyReduces === true ||
   (isExit === true && terms !== undefined && positionsEndedBy(terms, commit?.stateAfter.positions ?? []).length > 0);
 
 interface FoundChange extends PositionChange {
