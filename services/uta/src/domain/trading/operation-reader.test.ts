@@ -21,6 +21,7 @@ function open() {
     reader: {
       getAccount: async () => ({}),
       getOrders: async () => [],
+      getPositions: () => broker.positions(),
       getWaitingOrders: async () => [],
       getSettledPositions: () => broker.positions(),
     } as never,
@@ -41,8 +42,8 @@ function open() {
 
 const there = { state: 'there', value: { last: '100' } };
 
-test('a silent broker holds up nothing else, and its last price counts for a minute', async () => {
-  const { broker, clock, price } = open();
+test('a silent broker holds up nothing else, its last price counts for seconds, and what was held for a minute', async () => {
+  const { reader, broker, clock, price } = open();
   const answer = Promise.withResolvers<{ last: string }>();
   broker.price = () => answer.promise;
   expect([await price(), await price({ once: true })]).toEqual([{ state: 'coming' }, { state: 'failed' }]);
@@ -51,8 +52,12 @@ test('a silent broker holds up nothing else, and its last price counts for a min
   broker.price = () => Promise.reject(new Error('busy'));
   await clock.advance(10_000);
   expect(await price()).toEqual(there);
-  await clock.advance(60_000);
+  broker.positions = () => new Promise(() => {});
+  await clock.advance(20_000);
   expect(await price()).toEqual({ state: 'failed' });
+  const reading = reader.read([purchase]);
+  await clock.advance(1000);
+  expect((await reading).positions).toMatchObject({ state: 'there', value: [{ quantity: '10' }] });
   broker.price = () => new Promise(() => {});
   expect(await price()).toEqual({ state: 'failed' }); // until there is an answer
 });

@@ -53,7 +53,7 @@ export interface ReadingOptions {
 }
 
 /** Asks the account for one thing. Never rejects. */
-type Ask = <T>(name: string, question: () => Promise<T>, maxAgeMs?: number) => Promise<Reading<JsonForm<T>>>;
+type Ask = <T>(name: string, question: () => Promise<T>, maxAgeMs?: number, lateMs?: number) => Promise<Reading<JsonForm<T>>>;
 const askAnew: Ask = (_name, question) => readingOf(question().then((answer) => jsonFormOf(answer)));
 
 type HeldReadings = Pick<OperationReadings, 'namedOrders' | 'openOrders' | 'positions'>;
@@ -67,8 +67,8 @@ interface Question {
   running?: Promise<void>;
 }
 
-/** For so long an answer still counts while the next ones fail or are late. */
-const maxAgeAfterFailureMs = 20_000;
+/** For so long an answer still counts while the next ones fail or are late. The way out of a position waits for what is held, and for no price. */
+const [maxLateMs, maxLatePriceMs] = [60_000, 20_000];
 /** How old a price may be, and one of what was weighed before. */
 const [maxPriceAgeMs, maxEarlierPriceAgeMs] = [5000, 120_000];
 const maxMarketClockAgeMs = 60_000;
@@ -119,8 +119,8 @@ export class OperationReader {
     const { broker, clock, git, guard } = this.#options;
     const operations = asked.map((operation) => git.byNewestId(operation));
     const until = clock.elapsed() + (once ? maxOnlyWaitMs : maxWaitMs);
-    const ask: Ask = async (name, question, maxAgeMs = 0) => {
-      const reading = await this.#ask(name, question, { until, maxAgeMs });
+    const ask: Ask = async (name, question, maxAgeMs = 0, lateMs = maxLateMs) => {
+      const reading = await this.#ask(name, question, { until, maxAgeMs, lateMs });
       return once && reading.state === 'coming' ? failedReading : reading;
     };
     const held = await this.#readHeld(
@@ -221,7 +221,7 @@ export class OperationReader {
   ): Promise<OperationReadings['quotes']> {
     const quotes = instrumentsToPrice(operations, held).map(async ({ nerithId = '' }): Promise<OperationReadings['quotes'][number]> => [
       nerithId,
-      await ask(`price ${nerithId}`, () => this.#options.market.getQuote(contractNamed(nerithId)), maxAgeMsOf(nerithId)),
+      await ask(`price ${nerithId}`, () => this.#options.market.getQuote(contractNamed(nerithId)), maxAgeMsOf(nerithId), maxLatePriceMs),
     ]);
     return Promise.all(quotes);
   }
@@ -281,7 +281,7 @@ export class OperationReader {
   async #ask<T>(
     name: string,
     question: () => Promise<T>,
-    { until, maxAgeMs }: { until: number; maxAgeMs: number },
+    { until, maxAgeMs, lateMs }: { until: number; maxAgeMs: number; lateMs: number },
   ): Promise<Reading<JsonForm<T>>> {
     const { clock } = this.#options;
     const asked = this.#questions.get(name) ?? {};
@@ -291,7 +291,7 @@ export class OperationReader {
       asked.running ??= this.#answer(asked, question);
       await endsWithin(asked.running, until - clock.elapsed(), clock);
     }
-    if (isYoung(maxAgeMs + maxAgeAfterFailureMs)) return readingWith(asked.answer!.value as JsonForm<T>);
+    if (isYoung(maxAgeMs + lateMs)) return readingWith(asked.answer!.value as JsonForm<T>);
     // What has failed counts as failed while it is asked for again: else the owner's card would change with each attempt.
     return asked.hasFailed ? failedReading : { state: 'coming' };
   }
