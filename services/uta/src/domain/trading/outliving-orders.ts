@@ -60,7 +60,8 @@ export async function outlivingWarning(
   const isExit = contract.secType === 'CRYPTO_PERP' && !hasEnded;
   const beside = isExit ? [...others, { ...sent, onlyReduces: true } as const] : others;
   const opening = exitsOpeningAfterOthers(beside, { contract, quantity: filled }, position);
-  if (opening.length > 0) {
+  // Where more than these may open one, such as an order that trails the price, all are named below.
+  if (opening.length > 0 && left.every((one) => opening.includes(one) || cannotOpenPosition(one))) {
     return `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${idsOf(opening)}`;
   }
   const consequence =

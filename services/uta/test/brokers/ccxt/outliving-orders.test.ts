@@ -32,6 +32,18 @@ test('a stop that goes on without its position is told, however the position end
   }
 });
 
+test('beside exits that would open a position, an order that trails the price and turns it round is told, too', async () => {
+  await using opened = await openAtOkx();
+  const { account, push } = opened;
+  const sell = { ...buy, action: 'SELL', tif: 'GTC' };
+  account.stagePlaceOrder({ ...buy, stopLoss: { price: '80' } });
+  account.stagePlaceOrder({ ...sell, orderType: 'STP', auxPrice: '90' });
+  account.stagePlaceOrder({ ...sell, orderType: 'TRAIL', trailingPercent: '30', totalQuantity: '3' });
+  const trailId = (await push()).submitted[2]?.orderId;
+  account.stageClosePosition({ nerithId: perpetual, qty: '1' });
+  expect((await push()).submitted[0]?.orderState?.warningText).toContain(trailId);
+});
+
 test('whoever cancels a purchase that has filled a part reads that its stop is for more than that', async () => {
   await using opened = await openAtOkx({ cash: '100000' });
   const { account, push, okx } = opened;
