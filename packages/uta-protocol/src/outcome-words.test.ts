@@ -134,6 +134,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Sell 10 AAPL (share, USD) once the price falls by 1.4 % from its highest, then at the market, valid until cancelled.',
   ],
   [
+    'a trailing stop that follows at a distance since',
+    { ...limit, order: { action: 'SELL', orderType: 'TRAIL', totalQuantity: '10', trailingPercent: '2', tif: 'GTC' } },
+    accepted('submitted'),
+    { nextOpening: undefined, history: [{ orderId: '1', status: 'submitted', stopPrice: '1.5' }] },
+    'The order waits at the broker',
+    'Sell 10 AAPL (share, USD) once the price falls by 1.50 USD from its highest, then at the market, valid until cancelled.',
+  ],
+  [
     'a change for which the venue has made a new order',
     change,
     accepted('submitted', { orderId: '2' }),

@@ -1,4 +1,5 @@
 // What became of operations, in the words of the page and the chats alike.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { plain, type RemediesHere } from '@corvask/base/plain-words.ts';
 import type { BrokerOrder, JsonOperation, OperationReadings } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
@@ -116,14 +117,15 @@ export function outcomeReport(operation: JsonOperation, readings: OutcomeReading
 /** A change may have given an order another price or quantity since it was sent. */
 function withTermsNow(operation: JsonOperation, entry: OrderHistoryEntry | undefined): JsonOperation {
   if (operation.action !== 'placeOrder' || entry === undefined) return operation;
-  const { totalQuantity, lmtPrice, auxPrice, trailingPercent } = operation.order;
+  const { totalQuantity, lmtPrice, auxPrice, trailingPercent, ...order } = operation.order;
+  // It may trail the price at a distance now in place of a share of it, or the other way round.
+  const { stopPrice, trailingPercent: percentNow } = entry;
   const terms = {
     ...(totalQuantity && { totalQuantity: entry.quantity ?? totalQuantity }),
     ...(lmtPrice && { lmtPrice: entry.limitPrice ?? lmtPrice }),
-    ...(auxPrice && { auxPrice: entry.stopPrice ?? auxPrice }),
-    ...(trailingPercent && { trailingPercent: entry.trailingPercent ?? trailingPercent }),
+    ...filledMembers(stopPrice || percentNow ? { auxPrice: stopPrice, trailingPercent: percentNow } : { auxPrice, trailingPercent }),
   };
-  return { ...operation, order: { ...operation.order, ...terms } };
+  return { ...operation, order: { ...order, ...terms } };
 }
 
 const exitNames: Record<string, string> = { stopLoss: 'stop loss', takeProfit: 'take profit' };
