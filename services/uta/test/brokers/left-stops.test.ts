@@ -293,6 +293,21 @@ test.for(
   },
 );
 
+test('whoever trades a range of a perpetual reads of no fault when its top is reached first', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', orderType: 'LMT', totalQuantity: '2', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', lmtPrice: '90' });
+  await push();
+  account.stagePlaceOrder({ ...order, action: 'SELL', lmtPrice: '110' });
+  await push();
+  await passTime(opened);
+  okx.setPrice('SOL-USDT-SWAP', 111);
+  await account.orderSync.sync();
+  expect(okx.positions.get('SOL-USDT-SWAP')?.pos.toNumber()).toBeLessThan(0);
+  expect(outcomesOf(account)).toBeUndefined();
+});
+
 test('a target that only reduces its position is not blamed for the short one that another order has opened since', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;

@@ -377,7 +377,7 @@ export class LedgerOrders {
     for (const one of undecided.toSorted((a, b) => exitRank(a) - exitRank(b))) {
       const held = this.#heldFor(one, commit);
       const entries = isAtMarket(one.order) ? [] : this.#entriesFor(one);
-      const mayBeEither = isBid(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
+      const mayBeEither = mayOpen(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
       if (hasExits([], one)) one.record.isExit = false;
       else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
       else if (!mayBeEither) one.record.isExit = entries.length > 0;
@@ -707,7 +707,9 @@ const refOf = ({ symbol, localSymbol, nerithId }: OrderOrigin['contract'], order
 
 const unchangedText = "The order is as it was, and the broker's answer was lost";
 
-const isBid = ({ order }: LedgerOrder): boolean => order.action === 'BUY' && !waitsForTrigger(order.orderType);
+/** Whether a limit order may also be meant to open a position while another one waits on the other side, as in a range. Who sells shares has them mostly. */
+const mayOpen = ({ contract, order }: LedgerOrder): boolean =>
+  (order.action === 'BUY' || ['CRYPTO_PERP', 'FUT'].includes(contract.secType)) && !waitsForTrigger(order.orderType);
 const exitRank = ({ order }: LedgerOrder): number => (isAtMarket(order) ? 0 : waitsForTrigger(order.orderType) ? 2 : 1);
 
 /**
