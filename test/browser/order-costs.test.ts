@@ -71,6 +71,6 @@ browserTest('the owner reads what shares in London cost in his form, and what a 
     await system.post(`/api/trading/uta/${id}/wallet/stage-place-order`, { nerithId: `${id}|${conId}`, action: 'SELL', ...terms });
   expect((await system.post(`/api/trading/uta/${id}/wallet/commit`, { message: 'Income' })).status).toBe(200);
   await page.goto(`${system.url}/orders`);
-  await page.getByText(/^without sales that wait for their price, now /).waitFor();
+  await page.getByText(/^if all but the stops is filled, now /).waitFor();
   expect(owner.problems).toEqual([]);
 });

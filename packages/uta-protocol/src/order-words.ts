@@ -229,22 +229,32 @@ const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords
 /** Whether who sells more than he holds has a short position. Of coins there is none, and money is lent: the sums tell that. */
 export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
 
+/** Whether an order is for no more than there is to end, or will be: the price fills what opens a position before it gets to the stop of that. */
+export function onlyEnds(
+  one: Pick<WordedOrder, 'contract' | 'order'>,
+  { position, openOrders = [] }: Pick<WordsContext, 'position' | 'openOrders'>,
+): boolean {
+  const { contract, order } = one;
+  const toEnd = signedSize(position).mul(order.action === 'SELL' ? 1 : -1); // below zero where it adds to the position
+  const isLater = waitsForTrigger(order.orderType) && isOpenedBefore([...openOrders, one], { contract, action: order.action }, toEnd);
+  return isLater || unfilledQuantity(order).lte(Decimal.max(0, toEnd));
+}
+
 /**
  * What an order opens that is for more than it can end. A purchase tells that to whoever is short, or was so when it was placed to end that. Coins that
  * aren't held nobody sells, unless the exchange lends them.
  */
 function turnTerm(
-  { contract, order, onlyReduces, opensPosition }: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces' | 'opensPosition'>,
-  { position, openOrders = [], formats = plainFormats }: WordsContext,
+  one: WordedOrder & Pick<AnyOpenOrder, 'onlyReduces' | 'opensPosition'>,
+  context: WordsContext,
 ): OperationWords['terms'][number] | undefined {
+  const { contract, order, onlyReduces, opensPosition } = one;
+  const { position, formats = plainFormats } = context;
   if (position === undefined || contract.secType === 'CASH' || onlyReduces) return undefined;
   const isSale = order.action === 'SELL';
-  const toEnd = signedSize(position).mul(isSale ? 1 : -1); // below zero where it adds to the position
+  const toEnd = signedSize(position).mul(isSale ? 1 : -1);
   if (!isSale && !toEnd.gt(0) && !(toEnd.isZero() && opensPosition === false)) return undefined;
-  if (unfilledQuantity(order).lte(Decimal.max(0, toEnd))) return undefined;
-  if (waitsForTrigger(order.orderType) && isOpenedBefore([...openOrders, { contract, order }], { contract, action: order.action }, toEnd)) {
-    return undefined;
-  }
+  if (onlyEnds(one, context)) return undefined;
   const size = formats.number(toEnd.abs().toFixed());
   if (!mayOpenShort(contract)) return isSale && !order.parentId ? { name: 'held', text: `${size} now, so it may be refused` } : undefined;
   if (!isSale) return { name: 'short', text: `${size} now: buying more opens a long position` };

@@ -1104,6 +1104,22 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^(?:Up to|About|Share of)/,
     'missing',
   ],
+  ...[
+    { orders: [waitingOrder('1', 'SELL', 5, limit(110), { contract: perpetual })] },
+    { held: [{ ...holding(5, 'short'), contract: perpetual }] },
+  ].map((account): [string, object[], Account, RegExp, 'missing'] => [
+    'the share of a position that a stop ends, which is short',
+    [placing('BUY', 5, stop(120), perpetual)],
+    account,
+    /^Share of/,
+    'missing',
+  ]),
+  [
+    'that of one which it opens',
+    [placing('BUY', 5, stop(120), perpetual)],
+    { orders: [waitingOrder('1', 'SELL', 5, limit(130), { contract: perpetual })] },
+    /^Share of/,
+  ],
   [
     'bought calls with a stop, which goes first, beside a call that the shares cover',
     [{ ...closing(), contract: call }],

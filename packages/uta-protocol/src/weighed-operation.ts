@@ -23,6 +23,8 @@ export interface WeighedOperation extends OrderMoney {
   ordersMakingWay: BrokerOrder[];
   /** The share of the account that is in this symbol. */
   share?: PositionShare | undefined;
+  /** It opens no position, and adds to none. */
+  onlyEnds: boolean;
   /** What the account's limits say to it. */
   verdict: LimitAnswer;
   warnings: string[];
