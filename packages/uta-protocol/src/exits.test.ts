@@ -242,6 +242,19 @@ test('a stop that has become too large is to leave as much as the next one is fo
   expect(oversizedExits(stops, [held])).toEqual([{ order: stops[0], totalQuantity: '2' }]);
 });
 
+test('of two stops for coins the larger one is for too much, however they are listed', () => {
+  const coin = Object.assign(new Contract(), { symbol: 'SOL', secType: 'CRYPTO' });
+  const stops = ['9.99', '10'].map((totalQuantity, index) => ({
+    contract: coin,
+    orderId: `${9 - index}`,
+    order: { action: 'SELL', ...stopAt(90), totalQuantity },
+    keepsNothing: true as const,
+  }));
+  const held = [{ contract: coin, side: 'long', quantity: '19.98' } as const];
+  for (const orders of [stops, stops.toReversed()])
+    expect(oversizedExits(orders, held)).toEqual([{ order: stops[1], totalQuantity: '9.99' }]);
+});
+
 test.for(['CRYPTO', 'STK'])('of two alike the same one is for too much, however they are listed: %s', (secType) => {
   const traded = Object.assign(new Contract(), { ...contract, secType });
   const stops = ['1', '2'].map((orderId) => ({ contract: traded, orderId, order: { action: 'SELL', totalQuantity: '5', ...stopAt(90) } }));

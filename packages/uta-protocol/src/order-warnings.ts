@@ -90,10 +90,10 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
+    ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),
     leftWithoutExits &&
       `Its exits end with it, so ${formats.number(leftWithoutExits.toFixed())} will have no stop. Place one for that then.`,
-    ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
     exitsOpeningLater.length > 0 && openingLaterWarning(operation, exitsOpeningLater, formats),

@@ -145,10 +145,13 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   const { keeping = [], sharing = [] } = Object.groupBy(sales, ({ keepsNothing }) => (keepsNothing ? 'sharing' : 'keeping'));
   const kept = unfilledSumOfGroups(keeping);
   const sizeOf = ({ order }: O) => unfilledQuantity(order);
-  const idle = groupsWithoutRoom(exitGroups(sharing).toSorted(compareAlike), held.sub(kept), sizeOf).filter(
+  // The one that is for most is for too much, not what it leaves to another.
+  const inOrder = (some: readonly O[]) =>
+    exitGroups(some).toSorted((one, other) => largestOf(one.map(sizeOf)).cmp(largestOf(other.map(sizeOf))) || compareAlike(one, other));
+  const idle = groupsWithoutRoom(inOrder(sharing), held.sub(kept), sizeOf).filter(
     ({ room }) => held.isZero() || room.add(kept).gt(0), // a second stop for all finds all sold
   );
-  return [...groupsWithoutRoom(exitGroups(keeping).toSorted(compareAlike), held, sizeOf), ...idle];
+  return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
 /** Whether the price fills what opens a position before it gets to the stops of that, and each of these finds then what it is to end. */
