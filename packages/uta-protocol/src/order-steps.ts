@@ -1,6 +1,7 @@
 // The steps in which a broker takes orders.
 import { Decimal } from 'decimal.js';
 import type { Amount } from './holding.ts';
+import type { NumberFormats } from './number-formats.ts';
 
 /** The usual 20 digits would round a large amount with a small step. */
 const Exact = Decimal.clone({ precision: 80 });
@@ -23,6 +24,12 @@ export function unclosableRestNote(size: Decimal, step?: Amount): string | undef
   const rest = size.sub(closableQuantity(size, step));
   return rest.isZero() ? undefined : `A rest of ${rest.toFixed()} stays: ${onlyAtBrokerText(step)}`;
 }
+
+/** A refusal for an amount that is no multiple, too small or too large, as its reader writes numbers: he types them as he reads them. */
+export const withNumbersOfReader = (refusal: string, { number }: Pick<NumberFormats, 'number'>): string =>
+  /^The [a-z ]+ [\d.]+ is (?:no multiple|below the smallest|above the largest) /i.test(refusal)
+    ? refusal.replaceAll(/\d+(?:\.\d+)?/g, number)
+    : refusal;
 
 /** Why an amount can't be had exactly, with the nearest ones. */
 export function stepProblem(name: string, value: Decimal, step: Amount | undefined): string | undefined {

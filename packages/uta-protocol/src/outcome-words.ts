@@ -3,6 +3,7 @@ import { filledMembers } from '@corvask/base/filled-members.ts';
 import { plain, type RemediesHere } from '@corvask/base/plain-words.ts';
 import type { BrokerOrder, JsonOperation, OperationReadings } from './account-readings.ts';
 import type { OpenOrder } from './broker.ts';
+import { withNumbersOfReader } from './order-steps.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
 import { decimalIfSet, isWorking } from './holding.ts';
 import { instrumentWords, priceIn, type PricedInstrument } from './instrument-words.ts';
@@ -217,7 +218,7 @@ function fateReport(
         const text = capitalize(plain(error, here).replace(/^Not sent: /, ''));
         return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
       }
-      const why = error && withFullStop(capitalize(plain(reasonWords(error), here)));
+      const why = error && withFullStop(capitalize(withNumbersOfReader(plain(reasonWords(error), here), formats)));
       const end = order && endOf(order); // perhaps since then only
       const orderNow = end ? `${orderSentence(order, formats)}. ${endWords(order, end, formats)}` : `Nothing was changed. ${whole}`;
       const consequence = isTrade ? 'Nothing was bought or sold.' : orderNow;
