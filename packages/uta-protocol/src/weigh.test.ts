@@ -868,6 +868,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /: Another order would keep the coins, or go on without them. Cancel it first: Sell 5 SOL/,
   ],
   [
+    'the last of two bids, whose common stop was for too much already',
+    [{ action: 'cancelOrder', orderId: 'bid' }],
+    { orders: [perpetualBid, { ...perpetualStop, order: { ...perpetualStop.order, totalQuantity: '10' } }] },
+    /^What was to end its position goes on, and could open another one\. Cancel that, too: Sell 10 SOL/,
+  ],
+  [
     'the rest of a purchase that has filled a part and has exits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid] },

@@ -305,9 +305,13 @@ export class Weighing {
         orders.filter((one) => holdingKey(one.contract) === holdingKey(contract)),
         positions,
       );
-    const told = new Set(tooLargeIn(this.#situation).map(({ order }) => order.orderId));
-    if ('orderId' in operation) told.add(operation.orderId);
-    return tooLargeIn(after).filter(({ order }) => !told.has(order.orderId) && !this.#isSizedNext(order));
+    const roomBefore = new Map(tooLargeIn(this.#situation).map(({ order, totalQuantity }) => [order.orderId, totalQuantity]));
+    return tooLargeIn(after).filter(
+      ({ order, totalQuantity }) =>
+        !('orderId' in operation && operation.orderId === order.orderId) &&
+        roomBefore.get(order.orderId) !== totalQuantity &&
+        !this.#isSizedNext(order),
+    );
   }
 
   /** Of what orders have filled, the part that nothing ends any more once they are cancelled, and their exits with them. */
