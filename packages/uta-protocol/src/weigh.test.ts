@@ -1304,6 +1304,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /You may have to deliver 100 AAPL .* Buy back AAPL call 90 2030-02-15 then, or cancel the order for it\.$/,
   ],
   [
+    'a stop for shares beside a call that waits to be written, at the strike of that',
+    [placing('SELL', 100, stop(80))],
+    {
+      held: [holding(200), heldOption(1, inJanuary(110), 'short')],
+      orders: [waitingOrder('1', 'SELL', 1, limit(9), { contract: call, opensPosition: true })],
+    },
+    /^You may have to deliver 100 AAPL for 9000.00 USD.* Buy back AAPL call 90 2030-02-15 then, or cancel the order for it\.$/,
+  ],
+  [
     'a call on shares that a stop may sell',
     [placing('SELL', 1, {}, call)],
     { held: [holding(100)], orders: [waitingOrder('1', 'SELL', 100, stop(80))] },

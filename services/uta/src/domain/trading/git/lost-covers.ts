@@ -212,7 +212,11 @@ function uncoveredOptions(
 ): Omit<UncoveredOptions, 'commit'> | undefined {
   const isPlannedSo = planned.quantity.gt(knownGap);
   if (now.quantity.lte(knownGap)) {
-    return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation: planned, waitsFor: 'sale' } : undefined;
+    const [first, ...others] = toWrite;
+    if (!isPlannedSo || !first) return undefined;
+    const isAtItsStrike = others.length === 0 && knownGap.isZero(); // not at that of another one, whose cover it takes
+    const price = isAtItsStrike ? planned.quantity.mul(first.strike) : planned.price;
+    return { right, contracts: toWrite, obligation: { ...planned, price }, waitsFor: 'sale' };
   }
   // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
   const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() && right === 'P' ? [] : contract));
