@@ -206,6 +206,10 @@ test.each([
     'Another order to sell still waits at the broker, for more than this one leaves. Cancel it in Brivora, under “Working orders”.',
   ],
   [
+    'Once this one has filled, other orders to sell are for more than is left. Only then: Change their quantity to 20, or they open a new position: 7',
+    'Once this order has filled, another one to sell is for more than is left. Change its quantity to 20 then, in Brivora, under “Working orders”.',
+  ],
+  [
     'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2.5, or they open a new position: Sell 5 AAPL (7)',
     'Another order to sell still waits at the broker, for more than is left. Change its quantity to 2.5 in Brivora, under “Working orders”.',
   ],

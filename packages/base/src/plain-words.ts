@@ -210,6 +210,14 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1The exchange keeps the coins for one order alone, so a stop for them sells nothing while this one waits. Cancel one of them {working}.',
   ],
   [
+    /^(.*)Once this one has filled, other orders to (buy|sell) are for more than is left\. Only then: Change their quantity to ([\d.]+), (?!.*Cancel the others\b).*$/s,
+    '$1Once this order has filled, another one to $2 is for more than is left. Change its quantity to $3 then, {working}.',
+  ],
+  [
+    /^(.*)Once this one has filled, other orders to (buy|sell) are for more than is left\. Only then: .*$/s,
+    '$1Once this order has filled, what else waits to $2 is for more than is left. Change or cancel that then, {working}.',
+  ],
+  [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Cancel them, or they (?:(?:open a new|end the next) position|sell what you buy later): .*$/s,
     '$1Another order to $2 still waits at the broker, for more than this one leaves. Cancel it {working}.',
   ],

@@ -327,6 +327,20 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /if the price rises, it loses up to its stop loss, and more if/,
   ],
   [
+    'the same beside a stop for the whole position',
+    [placing('SELL', 3, {}, perpetual)],
+    {
+      held: [{ ...holding(2, 'short'), contract: perpetual }],
+      orders: [
+        {
+          ...waitingOrder('1', 'BUY', 0, stop(110), { contract: perpetual, endsWithPosition: true }),
+          order: { ...stopForWhole, action: 'BUY' },
+        } as BrokerOrder,
+      ],
+    },
+    /if the price rises, it loses up to its stop loss, and more if/,
+  ],
+  [
     'the same where he held some before',
     [placing('SELL', 5, {}, perpetual), placing('BUY', 3, stop(110), perpetual)],
     { held: [{ ...holding(2), contract: perpetual }] },

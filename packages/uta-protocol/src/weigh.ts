@@ -193,7 +193,7 @@ export class Weighing {
       leftWithoutExits: this.#leftWithoutExits(operation.action === 'cancelOrder' && order ? [order] : concerned.ordersInTheWay, after),
       hasStop:
         resultingOrder !== undefined &&
-        ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuardedNext(resultingOrder, position)),
+        ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuarded(resultingOrder, position)),
       quote,
       quantityStep,
       obligations,
@@ -334,12 +334,13 @@ export class Weighing {
     return !areForAll && left.gt(0) ? left : undefined;
   }
 
-  /** Whether the same commit places a stop for all that a sale opens, which may end a position first. */
-  #isGuardedNext({ contract, order }: ResultingOrder, position: HeldPosition | null | undefined): boolean {
-    const stops = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => {
-      const isFor = one.action === 'placeOrder' && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
-      return isFor && limitsLoss(one.order.orderType) ? one : [];
-    });
+  /** Whether a stop for all that a sale opens comes with the same commit, or waits for the whole position. A sale may end a position first. */
+  #isGuarded({ contract, order }: ResultingOrder, position: HeldPosition | null | undefined): boolean {
+    const isFor = (one: Pick<ResultingOrder, 'contract' | 'order'>) =>
+      limitsLoss(one.order.orderType) && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
+    if (this.#situation.orders?.some((one) => isFor(one) && decimalIfSet(one.order.totalQuantity) === undefined)) return true;
+    const next = this.#operations.slice(this.#weighed.length + 1);
+    const stops = next.flatMap((one) => (one.action === 'placeOrder' && isFor(one) ? one : []));
     const opened = unfilledQuantity(order).sub(Decimal.max(0, signedSize(position)));
     return stops.length > 0 && unfilledSumOfGroups(stops).gte(opened);
   }

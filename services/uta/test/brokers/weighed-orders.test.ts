@@ -206,7 +206,12 @@ test('what a roll leaves beside it is told also where its first side fills some 
   });
   const { submitted } = await account.push(account.commit('roll').hash);
   expect(submitted).toMatchObject([
-    { status: 'filled', orderState: { warningText: expect.stringMatching(/^Other orders to buy still wait/) } },
+    {
+      status: 'filled',
+      orderState: {
+        warningText: expect.stringMatching(/^(?:Other orders to buy still wait|Once this one has filled, other orders to buy)/),
+      },
+    },
     {},
   ]);
 });
