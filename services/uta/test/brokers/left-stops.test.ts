@@ -308,6 +308,24 @@ test('whoever trades a range of a perpetual reads of no fault when its top is re
   expect(outcomesOf(account)).toBeUndefined();
 });
 
+test.for(sides)(
+  'the owner is told of the target that is left once a %s perpetual was opened and stopped out while the computer slept',
+  async ([, action, ending, price]) => {
+    await using opened = await openAtOkx();
+    const { account, push, okx } = opened;
+    const order = { nerithId: 'okx|SOL/USDT:USDT', totalQuantity: '2', tif: 'GTC' } as const;
+    account.stagePlaceOrder({ ...order, action, orderType: 'LMT', lmtPrice: (100 + price) / 2 });
+    account.stagePlaceOrder({ ...order, action: ending, orderType: 'LMT', lmtPrice: 200 - price });
+    account.stagePlaceOrder({ ...order, action: ending, orderType: 'STP', auxPrice: price });
+    await push();
+    await passTime(opened);
+    for (const reached of [(100 + price) / 2, 2 * price - 100]) okx.setPrice('SOL-USDT-SWAP', reached);
+    expect(okx.positions.size).toBe(0);
+    await passTime(opened);
+    expect(outcomesOf(account)).toEqual(['stopTooLarge']);
+  },
+);
+
 test('a target that only reduces its position is not blamed for the short one that another order has opened since', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;

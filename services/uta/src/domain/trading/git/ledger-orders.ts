@@ -380,12 +380,22 @@ export class LedgerOrders {
       const mayBeEither = mayOpen(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
       if (hasExits([], one)) one.record.isExit = false;
       else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
-      else if (!mayBeEither) one.record.isExit = entries.length > 0;
+      else if (!mayBeEither) one.record.isExit = entries.length > 0 || this.#hadPosition(one, commit);
     }
     for (const record of this.waitingOrders()) {
       const { terms, isExit, isForHeld } = record;
       if (terms && isExit && !isForHeld) record.isForHeld = this.#heldFor(terms, commit).gte(unfilledQuantity(terms.order));
     }
+  }
+
+  /** Whether an entry that this order waited beside has filled since the last commit, and has no exits of its own. Others have ended that already. */
+  #hadPosition({ contract, order, record }: LedgerOrder & { record: OrderRecord }, commit: GitCommit<WireOrder>): boolean {
+    if (record.commit === commit) return false;
+    const entries = commit.results.flatMap((_, index) => {
+      const { terms, isExit, endedIn, fills } = this.orderNamedBy(commit, index) ?? {};
+      return terms && !terms.tpsl && isExit === false && endedIn === commit && fills?.counted.filled.gt(0) ? terms : [];
+    });
+    return ordersAdding(entries, { contract, action: order.action }).length > 0;
   }
 
   /** How much there is after a commit that an order would end. */
