@@ -236,8 +236,8 @@ export function onlyEnds(
 ): boolean {
   const { contract, order } = one;
   const toEnd = signedSize(position).mul(order.action === 'SELL' ? 1 : -1); // below zero where it adds to the position
-  const isLater = waitsForTrigger(order.orderType) && isOpenedBefore([...openOrders, one], { contract, action: order.action }, toEnd);
-  return isLater || unfilledQuantity(order).lte(Decimal.max(0, toEnd));
+  const isLater = limitsLoss(order.orderType) && isOpenedBefore([...openOrders, one], { contract, action: order.action }, toEnd);
+  return isLater || (toEnd.gt(0) && unfilledQuantity(order).lte(toEnd)); // a purchase for a sum of money names no quantity
 }
 
 /**

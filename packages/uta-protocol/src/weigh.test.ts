@@ -33,6 +33,11 @@ const closing = (quantity?: number) => ({
   contract: instrument('AAPL'),
   ...(quantity && { quantity: String(quantity) }),
 });
+const buyingFor = (cashQty: string) => ({
+  action: 'placeOrder',
+  contract: coin,
+  order: { action: 'BUY', orderType: 'MKT', cashQty, tif: 'DAY' },
+});
 const holding = (quantity: number, side = 'long') => ({
   contract: instrument('AAPL'),
   currency: 'USD',
@@ -1139,6 +1144,21 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('BUY', 5, stop(120), perpetual)],
     { orders: [waitingOrder('1', 'SELL', 5, limit(130), { contract: perpetual })] },
     /^Share of/,
+  ],
+  ['the share of coins that are bought for a sum of money', [buyingFor('1000')], {}, 'Share of this account 10.0% after this order'],
+  ['that of shares that are bought once the price falls', [placing('BUY', 5, { orderType: 'MIT', auxPrice: '95' })], {}, /^Share of/],
+  [
+    'a perpetual that is sold short once the price rises',
+    [placing('SELL', 5, { orderType: 'MIT', auxPrice: '105' }, perpetual)],
+    {},
+    /^You hold less than this sells/,
+  ],
+  [
+    'a stop for too much, of two, once the other one is cancelled, which leaves it more',
+    [{ action: 'cancelOrder', orderId: '1' }],
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 4, stop(90)), waitingOrder('2', 'SELL', 20, stop(80))] },
+    /more than is left/,
+    'missing',
   ],
   [
     'bought calls with a stop, which goes first, beside a call that the shares cover',

@@ -309,7 +309,7 @@ export class Weighing {
     return tooLargeIn(after).filter(
       ({ order, totalQuantity }) =>
         !('orderId' in operation && operation.orderId === order.orderId) &&
-        roomBefore.get(order.orderId) !== totalQuantity &&
+        new Decimal(totalQuantity).lt(roomBefore.get(order.orderId) ?? Infinity) &&
         !this.#isSizedNext(order),
     );
   }
