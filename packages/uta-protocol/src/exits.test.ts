@@ -226,7 +226,8 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   ['a call that was written in the broker’s app a moment ago', 0, 'OPT', [limit(110)], []],
   ['a stop beside another to which the price comes first', 8, 'CRYPTO_PERP', [stopAt(92), stopAt(98)], [0]],
   ['what is sold higher than another', 8, 'STK', [limit(120), limit(110)], [0]],
-  ['a profit of a purchase that is gone, beside a bid', 0, 'STK', [bid, limit(110, { entryHasEnded: true })], [1]],
+  ['a profit of a purchase that is gone, beside a bid', 0, 'STK', [bid, limit(110, { entryHasEnded: true, opensPosition: false })], [1]],
+  ['the upper orders of a range, which are for more than the lower one', 0, 'CRYPTO_PERP', [bid, limit(110), limit(112)], []],
   ['the stop for coins that are yet to be bought', 0, 'CRYPTO', [bid, { ...stopAt(90), keepsNothing: true }], []],
   ['the stop for coins that a profit keeps', 5, 'CRYPTO', [limit(110), { ...stopAt(90), keepsNothing: true }], [1]],
 ])('orders for 5 beside a position: %s', ([, held, secType, terms, marked]) => {

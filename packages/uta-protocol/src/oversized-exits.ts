@@ -45,12 +45,13 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
       const end = { contract: ofHolding[0]!.contract, action };
       const held = Decimal.sum(0, ...positionsEndedBy({ ...end, order: end }, positions).map(({ quantity }) => decimalOrZero(quantity)));
       const mayEnd = (one: O) => one.order.action === action && !one.attachedTo && !one.opensPosition;
-      const exits = ofHolding.filter((one) => mayEnd(one) && (held.gt(0) || isExit(one)));
+      const entries = plainEntries(ofHolding, end);
+      // As long as neither has filled, the upper order of a range may be to open a position, and be for more than the lower one.
+      const mayOpen = (one: O) => one.opensPosition === undefined && one.order.orderType === 'LMT' && entries.length > 0;
+      const exits = ofHolding.filter((one) => mayEnd(one) && (held.gt(0) || (isExit(one) && !mayOpen(one))));
       if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
       const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
-      const rooms = new Map(
-        findTooLarge(exits, held, plainEntries(ofHolding, end)).flatMap(({ group, room }) => group.map((one) => [one, room])),
-      );
+      const rooms = new Map(findTooLarge(exits, held, entries).flatMap(({ group, room }) => group.map((one) => [one, room])));
       return exits.flatMap((order) => {
         const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
         if (!room) return [];
