@@ -28,7 +28,8 @@ export function crossingOrders<O extends AnyOpenOrder>(orders: readonly O[], { c
     }
     const [buying, selling] = order.action === 'BUY' ? [order, other.order] : [other.order, order];
     const [most, least] = [buying.lmtPrice, selling.lmtPrice].map(decimalIfSet);
-    return most === undefined || least === undefined || most.gte(least);
+    // At the market it trades at the best price there is, which is hardly that of his own order.
+    return most && least ? most.gte(least) : other.refusesOtherSide === true;
   });
 }
 

@@ -359,6 +359,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a purchase of a perpetual beside the upper order of a range',
+    [placing('BUY', 1, {}, perpetual)],
+    { orders: [waitingOrder('1', 'SELL', 1, limit(120), { contract: perpetual })] },
+    /an order the other way/,
+    'missing',
+  ],
+  [
     'two purchases of a perpetual, each with a target of its own',
     [110, 120].map((price) => placing('BUY', 3, {}, perpetual, { tpsl: { takeProfit: { price: String(price) } } })),
     {},
