@@ -5,7 +5,7 @@ import { Decimal } from 'decimal.js';
 import type { OpenOrder, Side } from './broker.ts';
 import { closeBy, exitsInTheWay, exitsSharing } from './close-obstacles.ts';
 import { crossingOrders } from './crossing-orders.ts';
-import { mayComeBefore } from './exits.ts';
+import { mayComeBefore, unfilledSumOfGroups } from './exits.ts';
 import {
   decimalIfSet,
   endingSide,
@@ -276,13 +276,19 @@ export const opensShort = ({ terms }: OperationWords): boolean => terms.some((te
 /** Whoever places orders for a perpetual in a range may want to open another position with this one. */
 const nothingLeftText = 'and once they have ended your position, it does nothing and opens no new one';
 
+/** Whether orders end all that is held. Some name no quantity, such as a stop from an exchange's app. */
+const endAll = (orders: readonly AnyOpenOrder[], position: WordsContext['position']): boolean =>
+  orders.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined) || unfilledSumOfGroups(orders).gte(position?.quantity ?? 0);
+
 /** Which other exits of the same kind leave too little to an order that only reduces a position, too. */
 function sharingTerms(one: AnyOpenOrder, { position, openOrders = [], formats = plainFormats }: WordsContext): OperationWords['terms'] {
   const isTriggered = waitsForTrigger(one.order.orderType);
   const all = exitsSharing(openOrders, one, position);
   const sharing = isTriggered ? all.filter(mayComeBefore([one], one.order)) : all;
   const text = isTriggered ? nothingLeftText : 'so the exchange may make one of them smaller for good, or cancel it';
-  return sharing.length === 0 ? [] : [{ name: 'promised', text: `to other orders already, ${text}: ${ordersSentence(sharing, formats)}` }];
+  return sharing.length === 0 || (isTriggered && !endAll(sharing, position))
+    ? []
+    : [{ name: 'promised', text: `to other orders already, ${text}: ${ordersSentence(sharing, formats)}` }];
 }
 
 /**
@@ -308,7 +314,7 @@ function warningTerms(
   const onlyReduces = contract.secType === 'CRYPTO_PERP' && !isAtMarket(order) && !turns;
   const promised = addsQuantity ? exitsInTheWay(keepingOrders, { contract, order }, position) : [];
   const inTheWay = onlyReduces ? promised.filter(mayComeBefore([one], order)) : promised;
-  if (inTheWay.length > 0) {
+  if (inTheWay.length > 0 && !(onlyReduces && !endAll(inTheWay, position))) {
     const excess = order.action === 'SELL' ? 'sell' : 'buy';
     const tooMuch = `so it may be refused or ${excess} too much unless they are cancelled before it`;
     const text = `to other orders already, ${onlyReduces ? nothingLeftText : tooMuch}`;

@@ -359,6 +359,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a stop for all of a short position beside a bid that ends a part of it',
+    [placing('BUY', 5, stop(120), perpetual)],
+    { held: [{ ...holding(5, 'short'), contract: perpetual }], orders: [waitingOrder('1', 'BUY', 1, limit(90), { contract: perpetual })] },
+    /promised/i,
+    'missing',
+  ],
+  [
     'a purchase of a perpetual beside the upper order of a range',
     [placing('BUY', 1, {}, perpetual)],
     { orders: [waitingOrder('1', 'SELL', 1, limit(120), { contract: perpetual })] },
