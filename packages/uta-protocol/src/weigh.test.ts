@@ -366,6 +366,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a stop that is moved past the price',
+    [moving('1', 105)],
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, { orderType: 'STP LMT', auxPrice: '103', lmtPrice: '102' })] },
+    /would sell at once/,
+  ],
+  [
+    'the limit of a stop that the price has passed',
+    [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '101' } }],
+    { held: [holding(10)], orders: [waitingOrder('1', 'SELL', 10, { orderType: 'STP LMT', auxPrice: '103', lmtPrice: '102' })] },
+    /would sell at once/,
+    'missing',
+  ],
+  [
     'a purchase of a perpetual beside the upper order of a range',
     [placing('BUY', 1, {}, perpetual)],
     { orders: [waitingOrder('1', 'SELL', 1, limit(120), { contract: perpetual })] },
