@@ -100,10 +100,12 @@ export class Weighing {
   readonly #countedBefore: readonly HeldPosition[];
   readonly #changedOrders = new Map<string, BrokerOrder>();
   readonly #pauses: Map<string, string>;
+  readonly #hasOneTrade: boolean;
 
   constructor(asked: readonly JsonOperation[], readings: AccountReadings) {
     const { operations = asked } = readings;
     this.#operations = operations;
+    this.#hasOneTrade = operations.filter(({ action }) => action !== 'cancelOrder').length === 1;
     this.#readings = readings;
     this.#formats = readings.formats ?? plainFormats;
     this.#missingReadings = missingReadingsOf(operations, readings);
@@ -170,6 +172,7 @@ export class Weighing {
       verdict,
       share: typeof share === 'string' ? undefined : share,
       onlyEnds:
+        this.#hasOneTrade &&
         resultingOrder !== undefined &&
         onlyEnds(resultingOrder, { position, openOrders: orders?.filter(({ orderId }) => !orderId || orderId !== resultingOrder.orderId) }),
     };

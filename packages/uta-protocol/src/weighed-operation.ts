@@ -23,7 +23,7 @@ export interface WeighedOperation extends OrderMoney {
   ordersMakingWay: BrokerOrder[];
   /** The share of the account that is in this symbol. */
   share?: PositionShare | undefined;
-  /** It opens no position, and adds to none. */
+  /** It opens no position, and adds to none. Only an order that is alone in its commit tells that. */
   onlyEnds: boolean;
   /** What the account's limits say to it. */
   verdict: LimitAnswer;
