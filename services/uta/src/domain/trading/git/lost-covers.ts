@@ -5,7 +5,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
-import { mayCover, obligationOf, rights, sideAndQuantity, type Obligation } from '@corvask/uta-protocol/written-options.ts';
+import { mayCover, obligationOf, priceToTell, rights, sideAndQuantity, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
 import { toDecimal } from '../position.ts';
 import { countedQuantity, signed } from './fills.ts';
@@ -212,11 +212,8 @@ function uncoveredOptions(
 ): Omit<UncoveredOptions, 'commit'> | undefined {
   const isPlannedSo = planned.quantity.gt(knownGap);
   if (now.quantity.lte(knownGap)) {
-    const [first, ...others] = toWrite;
-    if (!isPlannedSo || !first) return undefined;
-    const isAtItsStrike = others.length === 0 && knownGap.isZero(); // not at that of another one, whose cover it takes
-    const price = isAtItsStrike ? planned.quantity.mul(first.strike) : planned.price;
-    return { right, contracts: toWrite, obligation: { ...planned, price }, waitsFor: 'sale' };
+    const obligation = { ...planned, price: priceToTell(planned, toWrite, knownGap) };
+    return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation, waitsFor: 'sale' } : undefined;
   }
   // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
   const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() && right === 'P' ? [] : contract));
