@@ -27,9 +27,9 @@ export function unclosableRestNote(size: Decimal, step?: Amount): string | undef
 
 /** A refusal for an amount that is no multiple, too small or too large, as its reader writes numbers: he types them as he reads them. */
 export const withNumbersOfReader = (refusal: string, { number }: Pick<NumberFormats, 'number'>): string =>
-  /^The [a-z ]+ [\d.]+ is (?:no multiple|below the smallest|above the largest) /i.test(refusal)
-    ? refusal.replaceAll(/\d+(?:\.\d+)?/g, number)
-    : refusal;
+  refusal.replace(/\bThe [a-z ]+ [\d.]+ is (?:no multiple|below the smallest|above the largest) .*$/is, (sentence) =>
+    sentence.replaceAll(/\d+(?:\.\d+)?/g, number),
+  );
 
 /** Why an amount can't be had exactly, with the nearest ones. */
 export function stepProblem(name: string, value: Decimal, step: Amount | undefined): string | undefined {

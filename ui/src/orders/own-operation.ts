@@ -1,7 +1,7 @@
 // What the owner asks for by himself, and the request for it.
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { closeBy } from '@corvask/uta-protocol/close-obstacles.ts';
-import { type HeldPosition } from '@corvask/uta-protocol/holding.ts';
+import type { HeldPosition } from '@corvask/uta-protocol/holding.ts';
 import type { CloseAtOnceParams } from '@corvask/uta-protocol/order-params.ts';
 import type * as z from 'zod';
 import type { placeOrderSchema } from '../../../services/uta/src/http/one-shot-routes.ts';

@@ -1,7 +1,6 @@
-import { plain } from '@corvask/base/plain-words.ts';
-import { withNumbersOfReader } from '@corvask/uta-protocol/order-steps.ts';
 import { refusalReports, type RefusalReport } from '@corvask/uta-protocol/refusal-words.ts';
-import { moment, wordFormats } from '../format.ts';
+import { moment } from '../format.ts';
+import { refusalReason } from '../orders/refusal-reason.ts';
 import type { WaitingWallet } from '../trading-queries.ts';
 import { accountHref, type Trouble, type WaitingLine } from '../waiting-lines.ts';
 
@@ -21,8 +20,6 @@ const isLasting = ({ outcome = 'refused', isNews, timestamp }: RefusalReport, no
   return /^(?:stop|cover|turnedOver)/.test(outcome) && !(hasHappened && Date.parse(timestamp) <= now - dayMs);
 };
 
-const inWords = (reason: string): string => withNumbersOfReader(plain(reason), wordFormats());
-
 /**
  * What was to go out and was not taken, or never answered, and what the broker has ended by itself. What trading itself has cut off has a card
  * of its own, and orders for more than is there for them have a line by `oversizedExitTroubles`.
@@ -33,7 +30,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): R
       const at = Date.parse(timestamp);
       return { account, at, about: [reason, account.label, moment(at)].join(' · '), href: accountHref(account.id) };
     };
-    const reports = refusalReports(wallet, inWords).filter(({ outcome }) => outcome !== 'stopTooLarge');
+    const reports = refusalReports(wallet, refusalReason).filter(({ outcome }) => outcome !== 'stopTooLarge');
     const named = reports.map((report): RefusedOrders => {
       const { hash, timestamp, outcome, title, reason } = report;
       // An option that has expired or was assigned is nothing that was refused.

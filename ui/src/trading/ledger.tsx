@@ -9,10 +9,10 @@ import { averagePrice, moment, money, number, pageLocale, wordFormats } from '..
 import { useLongQuery } from '../long-list.tsx';
 import { everyField } from '../orders/every-field.tsx';
 import { plainExcerpt } from '../report-title.ts';
-import { plain } from '@corvask/base/plain-words.ts';
 import { accountPath, commitQuery, readTrades, tradeKey } from '../trading-queries.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import { useGet } from '../use-get.ts';
+import { refusalReason } from '../orders/refusal-reason.ts';
 import { withoutRepetitions } from './ledger-entries.ts';
 
 const PAGE_SIZE = 20;
@@ -42,7 +42,7 @@ const messageWords = (message: string): string =>
 
 /** Who refused an operation, and why, in the owner's words. */
 const changeWords = (change = ''): string =>
-  change.replace(/ → (?:refused: )(.*)$/s, (_, reason: string) => ` → not carried out: ${plain(reason)}`);
+  change.replace(/ → (?:refused: )(.*)$/s, (_, reason: string) => ` → not carried out: ${refusalReason(reason)}`);
 
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */
 export function Ledger({ id }: { id: string }) {
