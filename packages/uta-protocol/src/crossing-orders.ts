@@ -1,14 +1,14 @@
 // The open orders with which a new one would trade: the owner would buy from himself, which many brokers refuse.
 import { exitGroups, waitsForPrice } from './exits.ts';
 import {
-  type AnyOpenOrder,
-  type PositionSize,
   cannotOpenPosition,
   decimalIfSet,
   endingSide,
   isAtMarket,
   isOption,
   waitsForTrigger,
+  type AnyOpenOrder,
+  type PositionSize,
 } from './holding.ts';
 
 /** Whether an order can trade as it waits, before anything else has happened. */

@@ -1,9 +1,6 @@
 // The exits that find too little to end once the price has come to them.
 import { Decimal } from 'decimal.js';
 import {
-  type GroupWithRoom,
-  type PositionEnd,
-  type SizedOrder,
   exitGroups,
   groupsWithoutRoom,
   hasExits,
@@ -15,11 +12,11 @@ import {
   ordersReducing,
   placeOnWay,
   unfilledSumOfGroups,
+  type GroupWithRoom,
+  type PositionEnd,
+  type SizedOrder,
 } from './exits.ts';
 import {
-  type AnyOpenOrder,
-  type PositionSize,
-  type HeldPosition,
   cannotOpenPosition,
   decimalOrZero,
   holdingKey,
@@ -27,6 +24,9 @@ import {
   isCombination,
   positionsEndedBy,
   unfilledQuantity,
+  type AnyOpenOrder,
+  type PositionSize,
+  type HeldPosition,
 } from './holding.ts';
 
 const zero = new Decimal(0);

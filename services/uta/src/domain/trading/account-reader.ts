@@ -3,7 +3,7 @@ import { addNewest } from '@corvask/base/forget-oldest.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { type SizedOrder } from '@corvask/uta-protocol/exits.ts';
+import type { SizedOrder } from '@corvask/uta-protocol/exits.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
 import type { GitState, OperationResult, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
