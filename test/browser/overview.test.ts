@@ -147,6 +147,38 @@ browserTest('an Issue that ran all night is one line, and what failed is told be
   expect(owner.problems).toEqual([]);
 });
 
+const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString();
+
+const trade = (symbol: string, heard: number, filled = heard) => ({
+  timestamp: hoursAgo(heard),
+  filledAt: hoursAgo(filled),
+  contract: { symbol, currency: 'USD' },
+  side: 'SELL',
+  quantity: '1',
+  price: '9',
+  value: '9',
+  source: 'order',
+  commitHash: symbol,
+});
+
+browserTest('trades stand in the order of the times that are shown, also those of which trading heard late', async () => {
+  await using owner = await openInterface();
+  await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' });
+  const page = await owner.open('/market');
+  const trades = [trade('LATE', 0.1, 4), trade('PAST', 0.2, 72), trade('NEWS', 1)];
+  await page.route('**/trade-history?*', (route) => route.fulfill({ json: { trades } }));
+  await page.goto('/');
+  await page.getByRole('button', { name: 'More' }).click();
+  const lines = page.getByRole('link', { name: /^Sold 1 / });
+  await eventually(async () => expect((await lines.allTextContents()).map((line) => line.split(' ')[2])).toEqual(['NEWS', 'LATE', 'PAST']));
+  await lines.first().click();
+  const rows = page.getByRole('region', { name: 'Trades' }).getByRole('rowheader');
+  await eventually(async () =>
+    expect((await rows.allTextContents()).map((row) => /[A-Z]{4}/.exec(row)?.[0])).toEqual(['NEWS', 'LATE', 'PAST']),
+  );
+  expect(owner.problems).toEqual([]);
+});
+
 browserTest('the owner is told what became of an order although the run that proposed it has failed', async () => {
   await using owner = await openInterface();
   const { system } = owner;

@@ -289,6 +289,9 @@ export async function readTrades(accountId: string, limit: number, before?: stri
   return items.length === 0 ? readTrades(accountId, 10 * limit, before) : { items, before: items.at(-1)?.timestamp };
 }
 
+/** When it was filled: the ledger may have learned of it hours later, such as after a night without this computer. */
+export const tradeTime = ({ timestamp, filledAt = timestamp }: TradeHistoryEntry): number => Date.parse(filledAt);
+
 /** Of a position that was turned round elsewhere, what has gone and what has come differ in nothing but their direction. */
 export const tradeKey = ({ timestamp, commitHash, orderId, side, contract, quantity, isShort }: TradeHistoryEntry): string =>
   [timestamp, commitHash, orderId, side, contract.nerithId, quantity, isShort].join(' ');
