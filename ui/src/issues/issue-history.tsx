@@ -16,6 +16,7 @@ import { OpenConversation } from '../sessions/open-conversation.tsx';
 import { useAgentNames } from '../sessions/session-queries.ts';
 import { Text } from '../text.tsx';
 import { plainExcerpt, reportHref, titleOf } from '../report-title.ts';
+import { changeWords } from './issue-change-words.ts';
 import { runWords } from './issue-queries.ts';
 
 /** How many runs are in sight at first. */
@@ -128,33 +129,28 @@ export function Activity({ wsId, path, activity, earlier }: ActivityProps) {
       </div>
       <ol class="list">
         {all.map((entry) => (
-          <li key={`${entry.kind} ${entry.id}`}>
-            <ActivityLine entry={entry} wsId={wsId} />
-          </li>
+          <ActivityLine key={`${entry.kind} ${entry.id}`} entry={entry} wsId={wsId} />
         ))}
       </ol>
     </section>
   );
 }
 
-const actions: Record<string, string> = {
-  created: 'made it',
-  updated: 'changed it',
-  deleted: 'deleted it',
-  reconstructed: 'looked into it',
-};
-
 function ActivityLine({ entry, wsId }: { entry: IssueActivityEntry; wsId: string }) {
   const nameOf = useAgentNames();
-  if (entry.kind === 'comment') return <Comment comment={entry.comment} wsId={wsId} />;
-  const { origin, action, at } = entry;
-  const author =
-    origin.kind === 'human' ? 'You' : 'agent' in origin && typeof origin.agent === 'string' ? nameOf(origin.agent) : 'An agent';
-  return (
-    <span class="quiet">
-      {author} {actions[action] ?? action} · {moment(at)}
-    </span>
-  );
+  if (entry.kind === 'comment') {
+    return (
+      <li>
+        <Comment comment={entry.comment} wsId={wsId} />
+      </li>
+    );
+  }
+  const words = changeWords(entry, nameOf);
+  return words ? (
+    <li>
+      <span class="quiet">{factLine(words, moment(entry.at))}</span>
+    </li>
+  ) : null;
 }
 
 /** No agent was asked about it yet, which may take days where the owner has the conversation open. */
