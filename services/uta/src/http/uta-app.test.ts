@@ -380,10 +380,24 @@ test('an account that trades all day long hides nobody’s worth of yesterday', 
 test('after a restart no paper account stands in the curve with what it was worth before', async () => {
   await using opened = await openApp([new MockBroker({ id: 'one', cash: 7 })], [new MockBroker({ id: 'other' })], [lastingBroker('real')]);
   const { home, snapshotService } = opened;
-  for (const id of ['one', 'other', 'real']) await saveSnapshots(home.path(`data/trading/${id}/snapshots`), [2]);
+  for (const id of ['one', 'other', 'real']) await saveSnapshots(home.path(`data/trading/${id}/snapshots`), [0.5]);
   await snapshotService.takeSnapshot('one', 'scheduled');
-  expect((await curveOfDay(opened)).map(({ accounts }) => accounts)).toEqual([{ real: '2' }, { one: '7', real: '2' }]);
+  expect((await curveOfDay(opened)).map(({ accounts }) => accounts)).toEqual([{ real: '0.5' }, { one: '7', real: '0.5' }]);
 });
+
+test.for([
+  ['is still to be read', [9, 0], [9], [18]],
+  ['was read two minutes later', [9, 3], [9, 3 - 1 / 30], [18, 6 - 1 / 30]],
+  ['is silent', [9, 3], [9], [18, 12]],
+] as const)(
+  'what one account has after a night is not added to what another had in the evening, which %s',
+  async ([, one, other, sums]) => {
+    await using opened = await openApp([lastingBroker('one')], [lastingBroker('other')]);
+    await saveSnapshots(opened.home.path('data/trading/one/snapshots'), [...one]);
+    await saveSnapshots(opened.home.path('data/trading/other/snapshots'), [...other]);
+    expect((await curveOfDay(opened)).map(({ equity }) => Number(equity))).toEqual(sums.map((sum) => expect.closeTo(sum, 5)));
+  },
+);
 
 test('an account that was led from paper to real money has no paper money in its past, also of a release that did not note it', async () => {
   await using opened = await openApp([lastingBroker('led')]);
