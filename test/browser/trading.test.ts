@@ -212,6 +212,36 @@ browserTest('while a broker is silent the owner reads in his own money what he h
   await row.getByRole('button', { name: 'Sell all SIE' }).waitFor();
 });
 
+browserTest('who counts dollars in euros reads that their rate is old, and who has only euros reads nothing of rates', async () => {
+  await using gateway = await ibkrGateway({ currency: 'EUR', cash: '50000' });
+  await using owner = await openInterface();
+  const { system } = owner;
+  const { id } = (
+    await system.post('/api/trading/config/uta', { presetId: 'ibkr-tws', label: 'Frankfurt', presetConfig: { port: gateway.port } })
+  ).body;
+  const buy = async (conId: number) => {
+    const order = { nerithId: `${id}|${conId}`, action: 'BUY', orderType: 'MKT', totalQuantity: '5', tif: 'DAY', message: 'Own' };
+    await eventually(async () => expect((await system.post(`/api/trading/uta/${id}/wallet/place-order`, order)).status).toBe(200));
+  };
+  const page = await owner.open('/market');
+  const rates = [{ currency: 'EUR', rate: 1.08, source: 'default', updatedAt: '2026-04-08' }];
+  await page.route('**/fx-rates?*', (route) => route.fulfill({ json: { rates } }));
+  const note = page.getByText('EUR is counted at an old rate, of 2026-04-08');
+  await buy(910003);
+  await page.goto('/portfolio');
+  await page.getByRole('heading', { name: 'Where it is' }).waitFor();
+  await page.getByRole('button', { name: 'Sell all SIE' }).waitFor();
+  expect(await note.count()).toBe(0);
+  await buy(265598);
+  await note.waitFor();
+  await pictured(page, 'old-rate');
+  await page.getByRole('button', { name: 'Sell all AAPL' }).click();
+  await page.getByRole('dialog').getByText('Cash after it').waitFor();
+  await page.getByRole('dialog').getByText('EUR is counted at an old rate').waitFor(); // by which that cash is reckoned
+  await pictured(page, 'old-rate-order');
+  expect(owner.problems).toEqual([]);
+});
+
 browserTest('a page says that trading has stopped, and goes on once it is back', async () => {
   await using home = await tempHome();
   await using owner = await openInterface({ home: home.root });

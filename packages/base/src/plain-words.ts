@@ -235,7 +235,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],
   [
     /^(\w+): using (?:default rate \S+ \(last updated |the rate \S+ of )([\d-]+)\)?$/,
-    '$1 is counted at an old rate, of $2, so the sum is not exact.',
+    '$1 is counted at an old rate, of $2, so not all amounts here are exact.',
   ],
 
   // What does not answer

@@ -8,6 +8,7 @@ import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { unreadAccount, type JsonOperation, type OperationReadings } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
+import type { FxRateRow } from '../../../src/services/uta-client/uta-manager-sdk.ts';
 import { ask, every, get, post, serverTime, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { accountPath, type Account } from '../trading-queries.ts';
@@ -67,13 +68,12 @@ export const changeProblemQuery = (accountId: string, orderId: string, changes: 
 const MAX_AGE_MS = 60_000;
 
 /** What currencies are worth, which are named with commas between them. */
-export const useRates = (currencies: string) =>
-  useQuery({
-    queryKey: ['rates', currencies],
-    queryFn: async () =>
-      dollarRatesOf((await get<{ rates: Parameters<typeof dollarRatesOf>[0] }>(`/trading/fx-rates?currencies=${currencies}`)).rates),
-    enabled: currencies !== '',
-  });
+export const ratesQuery = (currencies: string) => ({
+  queryKey: ['rates', currencies],
+  queryFn: async () => (await get<{ rates: FxRateRow[] }>(`/trading/fx-rates?currencies=${currencies}`)).rates,
+  enabled: currencies !== '',
+});
+export const useRates = (currencies: string) => useQuery({ ...ratesQuery(currencies), select: dollarRatesOf });
 
 /** The operations as the owner reads them before he decides. His word is as old as `readAt`: the page may have been left open. */
 export function useWeighed(account: Account, operations: readonly JsonOperation[]): Weighed & { readAt: number } {
