@@ -20,9 +20,14 @@ export type TelegramUtaControl =
   | { kind: 'confirm'; question: string }
   | { kind: 'account'; account: number };
 
+interface WantedPage {
+  approvedHash?: string;
+  accountId?: string;
+}
+
 export type TelegramUtaView =
-  /** `approvedHash` is the commit that the owner wants to approve: its newest state comes next. */
-  | { kind: 'loading'; reason: string; approvedHash?: string | undefined }
+  /** What the owner wants to see comes next in its newest state: the commit that he approves, or an account. */
+  | ({ kind: 'loading'; reason: string } & WantedPage)
   | { kind: 'list' }
   | { kind: 'detail' | 'confirm-push' | 'confirm-reject'; account: number };
 
@@ -73,8 +78,8 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
 }
 
 /** The page while the runtime is asked for the newest review. */
-export const loadingReview = (review?: ConnectorUtaReview, approvedHash?: string): TelegramUtaQuestion =>
-  loading('Asking Brivora for the current UTA review…', { action: 'review' }, review, approvedHash);
+export const loadingReview = (review?: ConnectorUtaReview, wanted?: WantedPage): TelegramUtaQuestion =>
+  loading('Asking Brivora for the current UTA review…', { action: 'review' }, review, wanted);
 
 const notAskedText = 'Your “Approve” has sent nothing: what waits has changed since you saw it, or cannot be read now.';
 
@@ -83,7 +88,13 @@ export function answeredPage(
   asked: TelegramUtaSession | undefined,
   { review, result }: Pick<ConnectorUtaPresentation, 'review' | 'result'>,
 ): Pick<TelegramUtaTransition & { kind: 'show' }, 'session' | 'form'> {
-  const approvedHash = asked?.view.kind === 'loading' ? asked.view.approvedHash : undefined;
+  const { approvedHash, accountId }: WantedPage = asked?.view.kind === 'loading' ? asked.view : {};
+  const openedIndex = review.accounts.findIndex(({ id }) => id === accountId);
+  const opened = review.accounts[openedIndex];
+  if (opened) {
+    const form = formatTelegramUtaDetailPage(opened, review.readonly);
+    return { session: { view: { kind: 'detail', account: openedIndex }, review }, form };
+  }
   const index = review.accounts.findIndex(({ pendingHash }) => approvedHash && pendingHash === approvedHash);
   const account = review.accounts[index];
   if (account === undefined || review.readonly || !isRemoteActionable(account, 'push')) {
@@ -115,18 +126,19 @@ export function transitionTelegramUta(
   const index = control.kind === 'account' ? control.account : 'account' in view ? view.account : -1;
   const account = review.accounts[index];
   if (account === undefined) return { kind: 'expired' };
+  const isOutdated = isConnectorActionExpired(review.generatedAt, now, questionAgeMs);
   const detail = () => show({ kind: 'detail', account: index }, formatTelegramUtaDetailPage(account, review.readonly));
   switch (control.kind) {
     case 'account':
     case 'cancel':
-      return detail();
+      // The page of an account doesn't say of when it is, and he may have decided elsewhere since.
+      return isOutdated ? loadingReview(review, { accountId: account.id }) : detail();
     case 'push':
     case 'reject': {
       // Two quick presses, on "Reject" and "Approve", must not leave him on one question while the other is asked.
       if (view.kind !== 'detail') return { kind: 'ignored' };
       if (!isRemoteActionable(account, control.kind) || (control.kind === 'push' && review.readonly)) return detail();
-      const isOutdated = isConnectorActionExpired(review.generatedAt, now, questionAgeMs);
-      if (control.kind === 'push' && isOutdated) return loadingReview(review, account.pendingHash);
+      if (control.kind === 'push' && isOutdated) return loadingReview(review, { approvedHash: account.pendingHash });
       return show({ kind: `confirm-${control.kind}`, account: index }, formatTelegramUtaConfirmPage(account, control.kind));
     }
     default: {
@@ -141,9 +153,9 @@ export function transitionTelegramUta(
 }
 
 /** Until its answer is there, the page takes no other press. */
-const loading = (reason: string, request: UtaRequestFields, review?: ConnectorUtaReview, approvedHash?: string): TelegramUtaQuestion => ({
+const loading = (reason: string, request: UtaRequestFields, review?: ConnectorUtaReview, wanted?: WantedPage): TelegramUtaQuestion => ({
   kind: 'show',
-  session: { view: { kind: 'loading', reason, approvedHash }, review },
+  session: { view: { kind: 'loading', reason, ...wanted }, review },
   form: { text: `UTA\n\n${reason}`, actions: [] },
   request,
 });
