@@ -198,6 +198,7 @@ test.for<[what: string, stop: object, bid: object, isTold: boolean]>([
   ['below it', {}, { lmtPrice: '70' }, true],
   ['above it, for too little', {}, { lmtPrice: '90', totalQuantity: '4' }, true],
   ['that may come after it', { orderType: 'TRAIL', auxPrice: '5' }, { lmtPrice: '90' }, true],
+  ['that may come after it, also where it has a limit', { orderType: 'TRAIL LIMIT', lmtPrice: '79' }, { lmtPrice: '90' }, true],
 ])('of a stop for 10 beside 5 shares and a bid %s', ([, stopTerms, bidTerms, isTold]) => {
   const order = { action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', ...stopTerms };
   const bid = { contract, orderId: 'b', order: { action: 'BUY', orderType: 'LMT', totalQuantity: '5', ...bidTerms } };

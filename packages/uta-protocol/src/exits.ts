@@ -152,8 +152,8 @@ export const isExit = (one: AnyOpenOrder): boolean =>
     : !one.opensPosition;
 
 /** Highest for the order to which a price comes first that goes up (1) or down (-1): what is at the market, and a stop that trails the price may be that. */
-export function placeOnWay({ order }: AnyOpenOrder, way: 1 | -1): number {
-  const price = decimalIfSet(/^(?:STP|MIT|LIT)/.test(order.orderType ?? '') ? order.auxPrice : order.lmtPrice);
+export function placeOnWay({ order: { orderType = '', auxPrice, lmtPrice } }: AnyOpenOrder, way: 1 | -1): number {
+  const price = !orderType.startsWith('TRAIL') && decimalIfSet(waitsForTrigger(orderType) ? auxPrice : lmtPrice);
   return price ? -way * price.toNumber() : Infinity;
 }
 
