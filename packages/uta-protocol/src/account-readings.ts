@@ -8,7 +8,7 @@ import {
   decimalIfSet,
   isCombination,
   positionOf,
-  unfilledQuantity,
+  isHeldFor,
   signedSize,
   waitsForTrigger,
   type HeldPosition,
@@ -156,10 +156,7 @@ export function endedPositionsTextOf(
   const orders = placements.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return closes.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
   const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
-  const ending = orders.filter(({ contract, order }) => {
-    const size = sizeOf(contract).mul(order.action === 'SELL' ? 1 : -1);
-    return size.gt(0) && unfilledQuantity(order).lte(size);
-  });
+  const ending = orders.filter(({ contract, order }) => isHeldFor(order, positionOf(positions.value, contract)));
   const areTooMany = ({ contract, order }: (typeof orders)[number]) => {
     const together = ending.filter((one) => one.contract.nerithId === contract.nerithId && one.order.action === order.action);
     return unfilledSumOfGroups(together).gt(sizeOf(contract).abs());

@@ -151,3 +151,13 @@ export const isAtMarket = ({ orderType, parentId }: AnyOpenOrder['order']): bool
 /** Below zero for a short position. */
 export const signedSize = (position: PositionSize | null | undefined): Decimal =>
   decimalOrZero(position?.quantity).mul(position?.side === 'short' ? -1 : 1);
+
+/** How much of a position an order may end. Below zero where it adds to that. */
+export const sizeToEnd = (position: PositionSize | null | undefined, { action }: { action: string }): Decimal =>
+  signedSize(position).mul(action === 'SELL' ? 1 : -1);
+
+/** Whether so much is held as an order is to end. A purchase for a sum of money names no quantity. */
+export function isHeldFor(order: AnyOpenOrder['order'], position: PositionSize | null | undefined): boolean {
+  const toEnd = sizeToEnd(position, order);
+  return toEnd.gt(0) && unfilledQuantity(order).lte(toEnd);
+}

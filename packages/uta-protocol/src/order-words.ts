@@ -17,7 +17,8 @@ import {
   waitsForTrigger,
   holdingKey,
   isAtMarket,
-  signedSize,
+  isHeldFor,
+  sizeToEnd,
   unfilledQuantity,
   type AnyOpenOrder,
   type PositionSize,
@@ -234,10 +235,7 @@ export function onlyEnds(
   one: Pick<WordedOrder, 'contract' | 'order'>,
   { position, openOrders = [] }: Pick<WordsContext, 'position' | 'openOrders'>,
 ): boolean {
-  const { contract, order } = one;
-  const toEnd = signedSize(position).mul(order.action === 'SELL' ? 1 : -1); // below zero where it adds to the position
-  const isLater = limitsLoss(order.orderType) && isOpenedBefore([...openOrders, one], { contract, action: order.action }, toEnd);
-  return isLater || (toEnd.gt(0) && unfilledQuantity(order).lte(toEnd)); // a purchase for a sum of money names no quantity
+  return isOpenedBefore(one, { position, openOrders }) || isHeldFor(one.order, position);
 }
 
 /**
@@ -252,7 +250,7 @@ function turnTerm(
   const { position, formats = plainFormats } = context;
   if (position === undefined || contract.secType === 'CASH' || onlyReduces) return undefined;
   const isSale = order.action === 'SELL';
-  const toEnd = signedSize(position).mul(isSale ? 1 : -1);
+  const toEnd = sizeToEnd(position, order);
   if (!isSale && !toEnd.gt(0) && !(toEnd.isZero() && opensPosition === false)) return undefined;
   if (onlyEnds(one, context)) return undefined;
   const size = formats.number(toEnd.abs().toFixed());

@@ -22,7 +22,9 @@ import {
   holdingKey,
   isAtMarket,
   isCombination,
+  limitsLoss,
   positionsEndedBy,
+  sizeToEnd,
   unfilledQuantity,
   type AnyOpenOrder,
   type PositionSize,
@@ -155,9 +157,14 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
-/** Whether the price fills what opens a position before it gets to the stops of that, and each of these finds then what it is to end. */
-export function isOpenedBefore(orders: readonly AnyOpenOrder[], end: PositionEnd, held: Decimal): boolean {
+/** Whether the price fills what opens a position before it gets to a stop of that, and this and the other stops find then what they are to end. */
+export function isOpenedBefore(
+  stop: Pick<AnyOpenOrder, 'contract' | 'order'>,
+  { position, openOrders }: { position: PositionSize | null | undefined; openOrders: readonly AnyOpenOrder[] },
+): boolean {
+  if (!limitsLoss(stop.order.orderType)) return false;
+  const [orders, end] = [[...openOrders, stop], { contract: stop.contract, action: stop.order.action }];
   const stops = [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => isStop(one) || isAtMarket(one.order));
   const entries = plainEntries(orders, end).filter((one) => !isStop(one));
-  return exitsFindingTooLittle(stops, { held, entries, way: end.action === 'BUY' ? 1 : -1 }).length === 0;
+  return exitsFindingTooLittle(stops, { held: sizeToEnd(position, end), entries, way: end.action === 'BUY' ? 1 : -1 }).length === 0;
 }

@@ -14,7 +14,7 @@ import {
   isOption,
   isWorking,
   positionOf,
-  signedSize,
+  isHeldFor,
   unfilledQuantity,
   waitsForTrigger,
   type AnyOpenOrder,
@@ -538,11 +538,7 @@ const isUndecided = ({ status }: OperationResult): boolean => status === 'unknow
 
 type Trade = Pick<AnyOpenOrder, 'contract' | 'order' | 'orderId'>;
 
-/** Whether so much is held as an order is to end. */
-function isThere(positions: readonly Position[], { contract, order }: Trade): boolean {
-  const size = signedSize(positionOf(positions, contract)).mul(order.action === 'SELL' ? 1 : -1);
-  return size.gt(0) && size.gte(unfilledQuantity(order));
-}
+const isThere = (positions: readonly Position[], { contract, order }: Trade): boolean => isHeldFor(order, positionOf(positions, contract));
 
 /** The same, and no other order is to end it, unless this one does so at once. */
 const isFree = ({ positions, pendingOrders }: GitState, trade: Trade): boolean =>
