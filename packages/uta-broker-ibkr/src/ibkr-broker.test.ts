@@ -349,7 +349,7 @@ test('a gateway that is off, taken or silent is told as that, and is used again 
   });
   await gateway.start();
   await broker.init();
-  await expect(connectAgain().init()).rejects.toThrow(/Another program is connected under the client id \d+/);
+  await expect(connectAgain().init()).rejects.toThrow(/Another connection has the client id \d+/);
   const events: string[] = [];
   broker.setConnectionStateListener?.(({ state, error = '' }) => events.push(`${state} ${error}`));
   gateway.fail({ request: 'positions', act: 'silence' });
