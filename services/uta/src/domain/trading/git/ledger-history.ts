@@ -60,6 +60,8 @@ export class LedgerHistory {
     if (order?.turnedUpIn === commit) return 'turnedUp';
     const newest = this.ledgerOrders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
+    const isGone = 'orderId' in operation && order && statusOf(newestOf(order)) === 'cancelled';
+    if (isGone) return undefined; // a second try has cancelled it, or the broker itself
     // That a stop could not come back yet is told by the commit that has lost it.
     if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;
     if (newest.status !== 'unknown') return 'refused';

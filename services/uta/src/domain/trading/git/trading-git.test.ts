@@ -509,6 +509,20 @@ test('the status tells the refusals of two days, also of an order taken before, 
   expect(refusedOperations()).toBeUndefined();
 });
 
+test('a cancellation that was refused is told until the order is gone', async () => {
+  const cancellations = [
+    { success: false, error: 'busy' },
+    { success: true, orderState: { status: 'Cancelled' } },
+  ];
+  const placed = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
+  const git = ledger({ executeOperation: async ({ action }) => (action === 'placeOrder' ? placed : cancellations.shift()) });
+  await pushAll(git, placeOperation('BUY', 1));
+  await pushAll(git, { action: 'cancelOrder', orderId: '1' });
+  expect(git.status().refused).toMatchObject([{ outcomes: ['refused'] }]);
+  await pushAll(git, { action: 'cancelOrder', orderId: '1' });
+  expect(git.status().refused).toBeUndefined();
+});
+
 test('what the broker refused of the last commit is told also after another one was dropped', async () => {
   const clock = manualClock();
   const wiring = {
