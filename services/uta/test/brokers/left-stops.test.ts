@@ -10,10 +10,10 @@ import { openAtOkx } from './ccxt/okx-account-fixture.ts';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
 /** No page is open, and the worth of the account isn't recorded. */
-async function passTime({ account, clock }: { account: UnifiedTradingAccount; clock: ReturnType<typeof eagerClock> }) {
+async function passTime({ account, clock }: { account: UnifiedTradingAccount; clock: ReturnType<typeof eagerClock> }, minutes = 25) {
   for (let look = 0; look < 10; look += 1) {
     await pause(2000, clock); // for what is under way
-    await clock.advance(150_000);
+    await clock.advance(minutes * 6000);
     await account.orderSync.sync();
   }
 }
@@ -34,7 +34,7 @@ test.for(sides)('the owner is told of the stop that a %s perpetual has left', as
   await passTime(opened);
   expect(account.git.status().refused).toBeUndefined();
   okx.positions.clear();
-  await passTime(opened);
+  await passTime(opened, 2);
   expect(outcomesOf(account)).toContain('stopTooLarge');
   okx.setPrice('SOL-USDT-SWAP', price);
   expect(okx.positions.size).toBe(1);
