@@ -201,7 +201,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Once (?:(?:this one|the limit order) has filled, a stop is for more than is left, and would open a new position|this position has ended, another order would open a new one)\. Cancel it, and place it anew(?: for what is held)?: then it opens none: .*$/s,
-    '$1Once your position has ended, another stop or take profit would open a new one. Cancel that order {working}. Placed anew for what you hold, it opens none.',
+    '$1Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel that order {working}. Placed anew for what you hold, it opens none.',
   ],
   [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them(?: where they were placed)?, or this one: .*$/s,

@@ -115,10 +115,10 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
 
 function openingLaterWarning(operation: WarnedOperation['operation'], orders: readonly BrokerOrder[], formats: NumberFormats): string {
   if (operation.action === 'modifyOrder' && orders.every(({ orderId }) => orderId === operation.orderId)) {
-    return 'Once your position has ended, this order would open a new one. Cancel it: placed anew for what you hold, it opens none.';
+    return 'Once your position or a part of it has ended, this order would open a new one. Cancel it: placed anew for what you hold, it opens none.';
   }
   const whenPlaced = orders.some(({ orderId }) => orderId === '') ? ' once it waits' : '';
-  return `Once your position has ended, another order would open a new one: ${ordersSentence(orders, formats)}. Cancel that order${whenPlaced}. Placed anew for what you hold, it opens none.`;
+  return `Once your position or a part of it has ended, another order would open a new one: ${ordersSentence(orders, formats)}. Cancel that order${whenPlaced}. Placed anew for what you hold, it opens none.`;
 }
 
 /** While something can't be read, the owner is told that in place of what follows from it. */

@@ -400,7 +400,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       placing('SELL', 1, limit(120), perpetual),
     ],
     { exitsMayOpen },
-    /at 120 .*: Once your position has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
+    /at 120 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
     ...(exitsMayOpen ? ([] as const) : (['missing'] as const)),
   ]),
   [
@@ -410,7 +410,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       placing('SELL', 1, limit(110), perpetual),
     ],
     { exitsMayOpen: true },
-    /at 110 .*: Once your position has ended, another order would open a new one: Sell 2 .* falls to 80 /,
+    /at 110 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 .* falls to 80 /,
   ],
   ...(
     [
@@ -433,7 +433,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(5), contract: perpetual }],
       orders: [waitingOrder('1', 'SELL', 5, {}, { contract: perpetual, onlyReduces: true, ...terms })],
     },
-    /Once your position has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
+    /Once your position or a part of it has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
     ...(isTold ? ([] as const) : (['missing'] as const)),
   ]),
   ...[85, 92].map((price): [string, object[], Account, RegExp, 'missing'?] => [
@@ -446,7 +446,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
         waitingOrder('2', 'SELL', 2, stop(95), { contract: perpetual, opensPosition: false }),
       ],
     },
-    /^Once your position has ended, this order would open a new one\./,
+    /^Once your position or a part of it has ended, this order would open a new one\./,
     ...(price < 90 ? ([] as const) : (['missing'] as const)),
   ]),
   [
@@ -456,7 +456,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(5), contract: perpetual }],
       orders: [waitingOrder('1', 'SELL', 2, stop(90), { contract: perpetual, keepsNothing: true })],
     },
-    /at 120 .*: Once your position has ended, another order would open a new one: Sell 2 /,
+    /at 120 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 /,
   ],
   ...[3, 8].map((quantity): [string, object[], Account, RegExp, 'missing'?] => [
     `a sale of ${quantity} of 5 of a perpetual beside a stop that could open a position`,

@@ -258,7 +258,9 @@ test.for([
     const operations = account.git.status().staged.map((one) => jsonFormOf(one));
     const readings = await account.operationReader.read(operations, { once: true });
     const [card] = weigh(operations, { ...readings, limits: [], isPaper: false, now: 0 }).operations;
-    expect(card?.warnings).toEqual([expect.stringMatching(/^Once your position has ended, another order would open a new one: /)]);
+    expect(card?.warnings).toEqual([
+      expect.stringMatching(/^Once your position or a part of it has ended, another order would open a new one: /),
+    ]);
     expect(card?.words.terms.map(({ name }) => name)).not.toContain('promised');
     expect((await push()).submitted[0]?.orderState?.warningText).toBe(
       `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${leg?.orderId}`,
