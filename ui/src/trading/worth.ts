@@ -37,8 +37,9 @@ interface MissingAccount {
   label: string;
   /** The end of a sentence that begins with its name. */
   why: string;
-  /** What it was worth when it was read last. */
+  /** What it was worth when it was read last, and when that was. */
   last?: number | undefined;
+  lastAt?: number | undefined;
 }
 
 export interface PastWorth {
@@ -103,7 +104,8 @@ export function worthOf(isReal: boolean, { accounts, equity, curve, lastWorths }
   const sum = (field: 'equity' | 'cash' | 'unrealizedPnL') => answering.reduce((known, row) => known + Number(row[field]), 0) / rate;
   const ids = countedRows.map(({ id }) => id);
   const counted = new Set(countedRows.map(currencyOf));
-  const knownAt = ids.flatMap((id) => (lastWorths[id] ? Date.parse(lastWorths[id].at) : []));
+  const lastAt = (id: string) => (lastWorths[id] ? Date.parse(lastWorths[id].at) : undefined);
+  const knownAt = ids.flatMap((id) => lastAt(id) ?? []);
   const total = isOld ? ids.reduce((known, id) => known + (last(id) ?? 0), 0) : sum('equity');
   const past = pastOf(countedRows, isOld ? curve : curve.map(withoutOutdated), ({ rates }) => rates?.[currency] ?? rate);
   const lastPoint = isOld && past.pop();
@@ -118,7 +120,9 @@ export function worthOf(isReal: boolean, { accounts, equity, curve, lastWorths }
     ...(isOld && knownAt.length > 0 && { knownAt: Math.min(...knownAt) }),
     missing: rows.flatMap((row) => {
       const why = whyMissing(row);
-      return why === undefined ? [] : [{ id: row.id, label: row.label, why, last: row.sameAs === undefined ? last(row.id) : undefined }];
+      if (why === undefined) return [];
+      const { id, label, sameAs } = row;
+      return [{ id, label, why, ...(sameAs === undefined && { last: last(id), lastAt: lastAt(id) }) }];
     }),
     possibleTwins: rows.flatMap(({ label, maybeSameAs }) => (maybeSameAs === undefined ? [] : [[labelOf(maybeSameAs), label]])),
     rateWarnings: counted.size < 2 ? [] : (equity.fxWarnings ?? []).filter((warning) => counted.has(warning.split(':')[0]!)),
