@@ -1469,12 +1469,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(100), heldOption(1, call, 'short')] },
     /: Unless the purchase beside it is filled, you may have to deliver 100 AAPL .* Buy back AAPL call 90 2030-02-15 then\.$/,
   ],
-  [
-    'a sale that leaves to a call the shares which a stop may sell',
+  ...[100, 200].map((guarded): [string, object[], Account, RegExp, 'missing'?] => [
+    `a sale that leaves to a call the shares which a stop may sell, that was for ${guarded}`,
     [placing('SELL', 100)],
-    { held: [holding(200), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', 200, stop(80))] },
+    { held: [holding(200), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', guarded, stop(80))] },
     /^Once another order has sold what covers it, you may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
-  ],
+    ...(guarded === 100 ? ([] as const) : (['missing'] as const)), // the stop was to sell all without this, too
+  ]),
   [
     'the close of more than is left',
     [closing(200)],

@@ -178,12 +178,11 @@ export class Weighing {
     };
     const { now, isPaper } = this.#readings;
     const terms = { formats: this.#formats, now, nextOpening: this.#readings.nextOpening, missingReadings: this.#missingReadings };
-    if (weighed.ordersInTheWay.length > 0) this.#course.update({ positions, orders: ordersBeside(weighed, orders) });
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
       others: this.#operations.filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation)),
+      beside: weighed.ordersInTheWay.length > 0 ? { positions, orders: ordersBeside(weighed, orders) } : this.#situation,
     });
-    if (weighed.ordersInTheWay.length > 0) this.#course.update(this.#situation);
     const after = this.#situationOnceSent(operation, market);
     const concerned = this.#ordersConcerned(weighed, after);
     const warned = {
