@@ -36,6 +36,9 @@ export const closedMarketWords = (nextOpening: string, { time }: NumberFormats):
 const newYorkTime = new Intl.DateTimeFormat('sv-SE', { timeZone: 'America/New_York', dateStyle: 'short', timeStyle: 'short' });
 const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
 
+/** Whether the exchanges in New York have yet to close at this time of a day. Before some holidays they close earlier. */
+export const isBeforeClose = (time: number): boolean => digitsOf(newYorkTime.format(time)).slice(8) < '1600';
+
 /**
  * Whether the last day of an option or a future is over: of American options once their exchange has closed, else everywhere. Of some only the month is
  * known.

@@ -1,3 +1,4 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import type { GitCommit, Operation, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { formatsOf } from '@corvask/uta-protocol/number-formats.ts';
 import { Decimal } from 'decimal.js';
@@ -61,29 +62,36 @@ test('each line names the order that it is about as it was then, and what has be
 });
 
 test.for([
-  ['DAY', false, 'ended unfilled at the broker: it was valid until that day only'],
+  ['DAY', false, 'ended unfilled at the broker: it was valid until that day only', '', '21:00'],
+  ['DAY', false, 'cancelled', '', '20:59'], // in the broker's app
   ['GTD', false, 'ended unfilled at the broker: it was valid until that day only', '20200131 23:59:59 US/Eastern'],
   ['GTD', false, 'cancelled', '2999-01-31'],
   ['IOC', false, 'ended unfilled at the broker: it was valid for that moment only'],
   ['GTC', false, 'cancelled'],
   ['DAY', true, 'cancelled'],
-] as const)('an order valid %s that the broker has ended, asked to: %s, reads "%s"', async ([tif, isAsked, words, goodTillDate = '']) => {
-  const answers = [{ success: true, orderId: '1', orderState: { status: 'Submitted' } }];
-  const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers[0] });
-  await pushAll(git, placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif, goodTillDate }));
-  if (isAsked) await pushAll(git, { action: 'cancelOrder', orderId: '1' });
-  const update = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'cancelled' } as const;
-  await git.sync([update], lastKnownState([]));
-  const [synced] = git.log();
-  expect([synced?.operations[0]?.change, git.log().at(-1)?.operations[0]?.change]).toEqual(
-    Array(2).fill(expect.stringMatching(`→ ${words}$`)),
-  );
-  expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
-  const isExpired = words.includes('that day');
-  expect(git.orderHistory()[0]?.isExpired).toBe(isExpired ? true : undefined);
-  const outcomes = [words === 'cancelled' ? 'ended' : 'expired'];
-  expect(git.status().refused).toEqual(isAsked ? undefined : [expect.objectContaining({ outcomes, isNews: true })]);
-});
+] as const)(
+  'an order valid %s that the broker has ended, asked to: %s, reads "%s"',
+  async ([tif, isAsked, words, goodTillDate = '', time = '21:00']) => {
+    const answers = [{ success: true, orderId: '1', orderState: { status: 'Submitted' } }];
+    const clock = manualClock(Date.parse(`2030-01-04T${time}Z`));
+    const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers[0], clock });
+    const order = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif, goodTillDate });
+    order.contract.exchange = 'SMART';
+    await pushAll(git, order);
+    if (isAsked) await pushAll(git, { action: 'cancelOrder', orderId: '1' });
+    const update = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'cancelled' } as const;
+    await git.sync([update], lastKnownState([]));
+    const [synced] = git.log();
+    expect([synced?.operations[0]?.change, git.log().at(-1)?.operations[0]?.change]).toEqual(
+      Array(2).fill(expect.stringMatching(`→ ${words}$`)),
+    );
+    expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
+    const isExpired = words.includes('that day');
+    expect(git.orderHistory()[0]?.isExpired).toBe(isExpired ? true : undefined);
+    const outcomes = [words === 'cancelled' ? 'ended' : 'expired'];
+    expect(git.status().refused).toEqual(isAsked ? undefined : [expect.objectContaining({ outcomes, isNews: true })]);
+  },
+);
 
 test.for([
   ['cancelled', '20200131', 'expired'],
