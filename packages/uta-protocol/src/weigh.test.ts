@@ -1610,6 +1610,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^The exchange closes this position by itself at 60 already/,
   ],
   [
+    'more of a perpetual with a stop that the exchange forestalls',
+    [placing('BUY', 1, {}, perpetual, { tpsl: { stopLoss: { price: '50' } } })],
+    { held: [{ ...holding(10), contract: perpetual, risk: { liquidationPrice: '60' } }] },
+    /^The exchange closes this position by itself at 60 already/,
+  ],
+  ...[90, 91].map((price): [string, object[], Account, RegExp, 'missing'?] => [
+    `a perpetual for ten times the account, with a stop at ${price}`,
+    [placing('BUY', 1000, {}, perpetual, { tpsl: { stopLoss: { price: String(price) } } })],
+    {},
+    /^Up to its stop loss it would lose more than this account has/,
+    ...(price === 90 ? ([] as const) : (['missing'] as const)),
+  ]),
+  [
     'shares in euros without euros',
     [placing('BUY', 100, {}, inEurope)],
     withEuros('0'),
