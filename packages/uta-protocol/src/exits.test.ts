@@ -217,6 +217,7 @@ test.for<[what: string, stop: object, bid: object, isTold: boolean]>([
 
 const limit = (price: number, terms: object = {}) => ({ orderType: 'LMT', lmtPrice: String(price), ...terms });
 const bid = limit(95, { action: 'BUY', opensPosition: true });
+const forAll = { totalQuantity: undefined, onlyReduces: true, endsWithPosition: true };
 
 test.for<[what: string, held: number, secType: string, orders: object[], marked: number[]]>([
   ['a stop and a profit that are each for all of it', 5, 'CRYPTO_PERP', [stopAt(90), limit(110)], []],
@@ -226,6 +227,8 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   ['both once the bid is cancelled', 0, 'CRYPTO_PERP', [stopAt(90), limit(110)], [0, 1]],
   ['a call that was written in the broker’s app a moment ago', 0, 'OPT', [limit(110)], []],
   ['a stop beside another to which the price comes first', 8, 'CRYPTO_PERP', [stopAt(92), stopAt(98)], [0]],
+  ['a stop behind one from the exchange’s app for all', 8, 'CRYPTO_PERP', [{ ...stopAt(98), ...forAll }, stopAt(92)], [1]],
+  ['a stop before one from the exchange’s app for all', 8, 'CRYPTO_PERP', [{ ...stopAt(92), ...forAll }, stopAt(98)], []],
   ['what is sold higher than another', 8, 'STK', [limit(120), limit(110)], [0]],
   ['a profit of a purchase that is gone, beside a bid', 0, 'STK', [bid, limit(110, { entryHasEnded: true, opensPosition: false })], [1]],
   ['the upper orders of a range, which are for more than the lower one', 0, 'CRYPTO_PERP', [bid, limit(110), limit(112)], []],

@@ -18,6 +18,7 @@ import {
 } from './exits.ts';
 import {
   cannotOpenPosition,
+  decimalIfSet,
   decimalOrZero,
   holdingKey,
   isAtMarket,
@@ -31,7 +32,7 @@ import {
   type HeldPosition,
 } from './holding.ts';
 
-const zero = new Decimal(0);
+const [zero, endless] = [new Decimal(0), new Decimal(Infinity)];
 
 type SizedPosition = PositionSize & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
 
@@ -79,12 +80,16 @@ function compareAlike(one: readonly AnyOpenOrder[], other: readonly AnyOpenOrder
   return alikeRank(one) < alikeRank(other) ? -1 : 1;
 }
 
+/** A stop from an exchange's own app may end a position whatever its size is. */
+const sizeOfExit = (one: AnyOpenOrder): Decimal =>
+  cannotOpenPosition(one) && !decimalIfSet(one.order.totalQuantity) ? endless : unfilledQuantity(one.order);
+
 /** In the order in which a price comes to them that goes up (1) or down (-1). */
 function inTurn<O extends AnyOpenOrder>(orders: readonly O[], way: 1 | -1): Turn<O>[] {
   return exitGroups(orders)
     .map((group) => ({
       group,
-      size: largestOf(group.map(({ order }) => unfilledQuantity(order))),
+      size: largestOf(group.map(sizeOfExit)),
       place: Math.max(...group.map((one) => placeOnWay(one, way))),
     }))
     .toSorted((one, other) => other.place - one.place || compareAlike(one.group, other.group));
