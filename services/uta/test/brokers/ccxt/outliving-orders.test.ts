@@ -262,13 +262,15 @@ test.for([
       expect.stringMatching(/^Once your position or a part of it has ended, another order would open a new one: /),
     ]);
     expect(card?.words.terms.map(({ name }) => name)).not.toContain('promised');
-    expect((await push()).submitted[0]?.orderState?.warningText).toBe(
-      `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${leg?.orderId}`,
-    );
+    const { hash, submitted } = await push();
+    const warning = `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${leg?.orderId}`;
+    const warningNow = () => account.git.show(hash)?.results[0]?.orderState?.warningText;
+    expect([submitted[0]?.orderState?.warningText, warningNow()]).toEqual([warning, warning]);
 
     account.stageCancelOrder({ orderId: leg?.orderId ?? '' });
     account.stagePlaceOrder({ ...exit, ...second });
     expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+    expect(warningNow()).toBeUndefined();
     for (const price of [79, 121, 79]) okx.setPrice('SOL-USDT-SWAP', price);
     expect(okx.positions.size).toBe(0);
   },

@@ -178,11 +178,12 @@ export class LostStops {
     });
   }
 
-  /** For whoever reads a commit later: what it has left without a stop may be sold by now, or guarded again. */
+  /** For whoever reads a commit later: what it has left without a stop may be sold by now, or guarded again, and the orders that it warns of may be gone. */
   withWarningsNow(commit: GitCommit<WireOrder>): GitCommit<WireOrder> {
     const results = commit.results.map((result, index) => {
       const order = this.#orders.orderNamedBy(commit, index);
       const { warningText, ...orderState } = result.orderState ?? { status: '' };
+      if (this.#namesEndedOrders(warningText)) return { ...result, orderState };
       const isReadSince = (order?.endedAt ?? 0) < this.#lastPlace;
       if (!order || !isStopWarning(warningText) || !isReadSince) return result;
       const position = this.#positionEndedBy(order);
@@ -191,6 +192,15 @@ export class LostStops {
       return { ...result, orderState: { ...orderState, ...(text && { warningText: text }) } };
     });
     return { ...commit, results };
+  }
+
+  /** Whether a text names orders at its end, of which none waits any more. */
+  #namesEndedOrders(text = ''): boolean {
+    const ids = text.slice(text.lastIndexOf(': ') + 2).split(', ');
+    return ids.every((id) => {
+      const order = this.#orders.find(id.replace(/ \(.*\)$/, ''));
+      return order !== undefined && statusOf(newestOf(order)) !== 'submitted';
+    });
   }
 
   /** Where the answer to a cancellation was lost, its commit has lost the stop, and not the one that hears of it later. */
