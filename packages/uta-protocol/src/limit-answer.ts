@@ -72,7 +72,7 @@ const limitChecks: Record<LimitType, LimitCheck> = {
     // The owner may change whatever waits. An agent alone would buy by that what it may not.
     if (operation.action === 'cancelOrder' || (operation.action === 'modifyOrder' && !unasked)) return allowed;
     const symbols = allowedSymbols(options);
-    const growth = growths.find(({ by, symbol }) => (by === 'order' || by === 'sale') && !symbols.has(symbol));
+    const growth = growths.find(({ by, symbol }) => ['order', 'stop', 'sale'].includes(by) && !symbols.has(symbol));
     return growth ? objection(growth, `Symbol ${growth.symbol || 'unknown'} is not in the allowed list`) : allowed;
   },
 };
