@@ -139,9 +139,12 @@ function exitsWithoutRoom<O extends AnyOpenOrder>(exits: readonly O[], held: Dec
   ];
 }
 
-/** The orders that open a position and bring no exits of their own: those would end all that they open. */
-const plainEntries = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
-  ordersAdding(orders, end).filter((one) => one.opensPosition !== false && !hasExits(orders, one));
+/** The orders that open a position and bring no exits of their own: those would end all that they open. Coins are never short. */
+function plainEntries<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] {
+  if (end.contract.secType === 'CRYPTO' && end.action === 'BUY') return [];
+  const withExits = new Set(orders.flatMap(({ attachedTo }) => attachedTo ?? []));
+  return ordersAdding(orders, end).filter((one) => one.opensPosition !== false && !hasExits([], one) && !withExits.has(one.orderId ?? ''));
+}
 
 /**
  * For some sales that wait, the exchange keeps the coins, and the others share the rest. While none are held, sales may be for those of a purchase that

@@ -1623,6 +1623,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     ...(price === 90 ? ([] as const) : (['missing'] as const)),
   ]),
   [
+    'a purchase of coins beside a sale that waits for a higher price past the limit',
+    [placing('BUY', 30, stop(120), coin)],
+    {
+      orders: [waitingOrder('1', 'SELL', 30, { orderType: 'MIT', auxPrice: '110' }, { contract: coin, keepsNothing: true })],
+      rates: [['USDT', 1]],
+      percent: 25,
+    },
+    /limit will refuse it: Position for SOL would be 36.0%/,
+  ],
+  [
     'shares in euros without euros',
     [placing('BUY', 100, {}, inEurope)],
     withEuros('0'),
