@@ -151,13 +151,15 @@ function lateStopWarning({ resultingOrder, position, hasStop, price, share }: Wa
   const { contract, order, tpsl } = resultingOrder;
   const stopLoss = hasStop ? decimalIfSet(tpsl?.stopLoss?.price) : undefined;
   const stop = stopLoss ? { action: order.action === 'BUY' ? 'SELL' : 'BUY', orderType: 'STP', auxPrice: stopLoss } : order;
-  const end = position ? liquidationBeforeStop(stop, position) : undefined;
+  // More of a position with a margin of its own is closed at another price.
+  const movesEnd = stopLoss !== undefined && position?.risk?.['marginMode'] === 'isolated';
+  const end = position && !movesEnd ? liquidationBeforeStop(stop, position) : undefined;
   if (end) {
     return `The exchange closes this position by itself at ${averagePrice(end.toFixed(), formats)} already: this stop comes too late.`;
   }
   const isEntry = stopLoss && contract.secType === 'CRYPTO_PERP' && !(position && order.action === endingSide(position));
   if (!isEntry || !price || !share) return undefined;
-  const size = share.before.add(share.after).sub(share.otherwise); // without what else waits
+  const size = share.after.sub(share.otherwise); // what is held or waits beside it may have stops of its own that are nearer
   return size.mul(price.sub(stopLoss).abs()).gte(price)
     ? 'Up to its stop loss it would lose more than this account has: the exchange closes the position before.'
     : undefined;

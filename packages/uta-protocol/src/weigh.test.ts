@@ -1609,12 +1609,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [{ ...holding(10), risk: { liquidationPrice: '60' } }] },
     /^The exchange closes this position by itself at 60 already/,
   ],
-  [
-    'more of a perpetual with a stop that the exchange forestalls',
-    [placing('BUY', 1, {}, perpetual, { tpsl: { stopLoss: { price: '50' } } })],
-    { held: [{ ...holding(10), contract: perpetual, risk: { liquidationPrice: '60' } }] },
+  ...['cross', 'isolated'].map((marginMode): [string, object[], Account, RegExp, 'missing'?] => [
+    `more of a perpetual, held ${marginMode}, with a stop that the exchange forestalls`,
+    [addingWithStop(50)],
+    { held: [{ ...holding(10), contract: perpetual, risk: { liquidationPrice: '60', marginMode } }] },
     /^The exchange closes this position by itself at 60 already/,
-  ],
+    ...(marginMode === 'cross' ? ([] as const) : (['missing'] as const)), // more of it moves that price
+  ]),
   ...[90, 91].map((price): [string, object[], Account, RegExp, 'missing'?] => [
     `a perpetual for ten times the account, with a stop at ${price}`,
     [placing('BUY', 1000, {}, perpetual, { tpsl: { stopLoss: { price: String(price) } } })],
@@ -1622,6 +1623,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Up to its stop loss it would lose more than this account has/,
     ...(price === 90 ? ([] as const) : (['missing'] as const)),
   ]),
+  [
+    'more of a perpetual whose stop is further away than that of the rest',
+    [placing('BUY', 500, {}, perpetual, { tpsl: { stopLoss: { price: '95' } } }), addingWithStop(70)],
+    { held: [{ ...holding(500), contract: perpetual }], orders: [waitingOrder('1', 'SELL', 500, stop(98), { contract: perpetual })] },
+    /lose more than this account has/,
+    'missing',
+  ],
   [
     'a purchase of coins beside a sale that waits for a higher price past the limit',
     [placing('BUY', 30, stop(120), coin)],
