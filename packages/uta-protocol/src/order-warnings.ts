@@ -179,7 +179,8 @@ function farLimitWarning(
   if (!start?.gt(0) || limit === undefined) return undefined;
   const worse = side === 'BUY' ? limit.div(start).sub(1) : new Decimal(1).sub(limit.div(start));
   const isOffered = isOption && decimalIfSet(side === 'BUY' ? quote?.ask : quote?.bid)?.gt(0);
-  const compared = waitsForPrice ? 'the stop price' : isOffered ? `the best offer, ${words(start.toFixed())}` : 'the price now';
+  const lastPrice = market?.isDelayed ? 'the last price' : 'the price now';
+  const compared = waitsForPrice ? 'the stop price' : isOffered ? `the best offer, ${words(start.toFixed())}` : lastPrice;
   return worse.gt(farLimitShare) ? `The limit is ${share(worse.toNumber())} worse than ${compared}.` : undefined;
 }
 

@@ -1044,6 +1044,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'The limit is 23.5% worse than the price now.',
   ],
   [
+    'the same by a price of yesterday',
+    [placing('BUY', 2, limit(0.21), call)],
+    { last: '0.17', offers: { isDelayed: true } },
+    'The limit is 23.5% worse than the last price.',
+  ],
+  [
     'a limit at what is asked for a cheap one',
     [placing('BUY', 2, limit(0.1), call)],
     { last: '0.05', offers: { bid: '0.05', ask: '0.1' } },

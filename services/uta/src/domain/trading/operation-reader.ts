@@ -127,7 +127,8 @@ export class OperationReader {
       operations.map((one) => this.#asMeasured(one)),
       ask,
     );
-    const earlier = new Set(operations.slice(0, weighedBefore).map((operation) => contractOf(operation, held)?.nerithId));
+    const tradedIds = operations.map((operation) => contractOf(operation, held)?.nerithId);
+    const earlier = new Set(tradedIds.slice(0, weighedBefore)).difference(new Set(tradedIds.slice(weighedBefore)));
     const trades = operations.some(({ action }) => action !== 'cancelOrder');
     const [worth, quotes, quantitySteps, nextOpening] = await Promise.all([
       trades ? this.#readWorth(operations, held, ask) : { accountInfo: failedReading, rates: readingWith({}) },
