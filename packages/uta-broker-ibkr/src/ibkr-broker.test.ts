@@ -519,8 +519,11 @@ test('what the gateway remarks on an order is told with it, also when it has to 
   const told = { orderState: { warningText: message.replaceAll('\n', ' ') } };
   expect(await broker.getOrder(placed.legs![0]!.orderId)).toMatchObject(told);
   gateway.fail({ request: 'order', when: 'after', act: { code: 399, message } });
-  expect(await place(apple, 'BUY', 'LMT', amounts)).toMatchObject(told);
+  const alone = await place(apple, 'BUY', 'LMT', amounts);
+  expect(alone).toMatchObject(told);
   expect((await broker.getOpenOrders?.())?.at(-1)).toMatchObject(told);
+  const { orderState } = await broker.cancelOrder(alone.orderId ?? '');
+  expect([orderState?.status, orderState?.warningText]).toEqual(['Cancelled', undefined]);
 });
 
 test('an order that the gateway takes with a warning is not given up because it cannot be read at once', async () => {

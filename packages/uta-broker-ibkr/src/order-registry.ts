@@ -79,13 +79,16 @@ export function gatewayOrderRegistry(link: GatewayLink, clock: Clock) {
     warnings.set(number, messages.add(message.replaceAll(/\s+/g, ' ').trim()));
   }
 
+  const waitsForOpening = /will not be placed at the exchange until/i;
+
   /** With its id, and with what the gateway has remarked on it. */
   function toOpenOrder(order: GatewayOrder): OpenOrder {
     const open = openOrderOf(order, idOf(order));
-    const remarks = order.isOwn && warnings.get(order.libraryOrder.orderId ?? 0);
+    const ownRemarks = [...((order.isOwn && warnings.get(order.libraryOrder.orderId ?? 0)) || [])];
+    const remarks = hasEnded(order) ? ownRemarks.filter((text) => !waitsForOpening.test(text)) : ownRemarks;
     const rejectReason = rejectionOf(order);
     const filledAt = fillTimes.get(order.permId);
-    const said = { ...(remarks && { warningText: [...remarks].join('. ') }), ...(rejectReason && { rejectReason }) };
+    const said = { ...(remarks.length > 0 && { warningText: remarks.join('. ') }), ...(rejectReason && { rejectReason }) };
     return { ...open, ...(filledAt && { filledAt }), orderState: { ...open.orderState, ...said } };
   }
 
