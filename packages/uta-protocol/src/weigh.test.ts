@@ -345,6 +345,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     },
     /if the price rises, it loses up to its stop loss, and more if/,
   ],
+  ...[5, 4].map((guarded): [string, object[], Account, RegExp] => [
+    `the same beside a stop for ${guarded}, of which 2 are for what he is short`,
+    [placing('SELL', 3, {}, perpetual)],
+    {
+      held: [{ ...holding(2, 'short'), contract: perpetual }],
+      orders: [waitingOrder('1', 'BUY', guarded, stop(110), { contract: perpetual })],
+    },
+    guarded === 5 ? /if the price rises, it loses up to its stop loss, and more if/ : /if the price rises, it loses, without any limit/,
+  ]),
   [
     'the same where he held some before',
     [placing('SELL', 5, {}, perpetual), placing('BUY', 3, stop(110), perpetual)],

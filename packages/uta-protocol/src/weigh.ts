@@ -336,15 +336,17 @@ export class Weighing {
     return !areForAll && left.gt(0) ? left : undefined;
   }
 
-  /** Whether a stop for all that a sale opens comes with the same commit, or waits for the whole position. A sale may end a position first. */
+  /** Whether a stop for all that a sale opens comes with the same commit, or waits and is for more than is short. A sale may end a position first. */
   #isGuarded({ contract, order }: ResultingOrder, position: HeldPosition | null | undefined): boolean {
     const isFor = (one: Pick<ResultingOrder, 'contract' | 'order'>) =>
       limitsLoss(one.order.orderType) && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
-    if (this.#situation.orders?.some((one) => isFor(one) && decimalIfSet(one.order.totalQuantity) === undefined)) return true;
-    const next = this.#operations.slice(this.#weighed.length + 1);
-    const stops = next.flatMap((one) => (one.action === 'placeOrder' && isFor(one) ? one : []));
-    const opened = unfilledQuantity(order).sub(Decimal.max(0, signedSize(position)));
-    return stops.length > 0 && unfilledSumOfGroups(stops).gte(opened);
+    const waiting = this.#situation.orders?.filter(isFor) ?? [];
+    if (waiting.some((one) => decimalIfSet(one.order.totalQuantity) === undefined)) return true;
+    const next = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' && isFor(one) ? one : []));
+    const size = signedSize(position);
+    const opened = unfilledQuantity(order).sub(Decimal.max(0, size));
+    const free = Decimal.max(0, unfilledSumOfGroups(waiting).add(Decimal.min(0, size)));
+    return opened.gt(0) && unfilledSumOfGroups(next).add(free).gte(opened);
   }
 
   /** Whether the same commit cancels an order next, or changes how much it is for. */
