@@ -25,11 +25,16 @@ export function unclosableRestNote(size: Decimal, step?: Amount): string | undef
   return rest.isZero() ? undefined : `A rest of ${rest.toFixed()} stays: ${onlyAtBrokerText(step)}`;
 }
 
-/** A refusal for an amount that is no multiple, too small or too large, as its reader writes numbers: he types them as he reads them. */
-export const withNumbersOfReader = (refusal: string, { number }: Pick<NumberFormats, 'number'>): string =>
-  refusal.replace(/\bThe [a-z ]+ [\d.]+ is (?:no multiple|below the smallest|above the largest) .*$/is, (sentence) =>
-    sentence.replaceAll(/\d+(?:\.\d+)?/g, number),
-  );
+export const withSharesOfReader = (limitAnswer: string, { share }: Pick<NumberFormats, 'share'>): string =>
+  limitAnswer.replaceAll(/([\d.]+)%/g, (_, percent) => share(Number(percent) / 100));
+
+/** The refusal of a limit, and one for an amount that is no multiple, too small or too large, as its reader writes numbers: he types them as he reads them. */
+export const withNumbersOfReader = (refusal: string, formats: Pick<NumberFormats, 'number' | 'share'>): string =>
+  refusal
+    .replace(/\bThe [a-z ]+ [\d.]+ is (?:no multiple|below the smallest|above the largest) .*$/is, (sentence) =>
+      sentence.replaceAll(/\d+(?:\.\d+)?/g, formats.number),
+    )
+    .replace(/\bYour own limit stopped it: .*$/s, (sentence) => withSharesOfReader(sentence, formats));
 
 /** Why an amount can't be had exactly, with the nearest ones. */
 export function stepProblem(name: string, value: Decimal, step: Amount | undefined): string | undefined {

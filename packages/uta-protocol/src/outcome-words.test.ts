@@ -128,6 +128,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Buy 10 AAPL (share, USD) at 95.00 USD or less, valid until the close.',
   ],
   [
+    'a limit of his own, for who writes a comma',
+    limit,
+    refused('[guard:max-position-size] Position for AAPL would be 42.2% of equity (limit: 35%)'),
+    { formats: formatsOf('de') },
+    'Not carried out: Buy 10 AAPL',
+    'Your own limit stopped it: AAPL would be 42,2\u00a0% of this account, and you allow 35,0\u00a0%. Nothing was bought or sold.',
+  ],
+  [
     'a price that is no multiple, for who writes a comma',
     limit,
     refused(stepProblem('limit price', new Decimal('470.123'), '0.01')!),
