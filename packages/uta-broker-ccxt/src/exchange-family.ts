@@ -113,7 +113,7 @@ export interface ExchangeFamily {
     /** Only for an order whose stop follows the price; empty where it isn't told by how much. */
     trail?: Partial<OwnOrder> | undefined;
     /** What else the open order says of its stop. */
-    stop?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'watchedPrice' | 'stopAwaitsRest' | 'exitsOnlyReduce'> | undefined;
+    stop?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'watchedPrice' | 'exitsAwaitRest' | 'exitsOnlyReduce'> | undefined;
     /** Its trigger is a take profit. */
     takesProfit?: boolean;
     /** The exchange cancels it once its position is closed. */

@@ -111,8 +111,8 @@ export interface OpenOrder {
   watchedPrice?: 'mark price' | 'index price';
   /** A trailing stop follows the market only once that has been at this price, and guards nothing before. */
   trailsFrom?: string;
-  /** Its stop loss comes about once all of it has filled. */
-  stopAwaitsRest?: true;
+  /** The exits that it brings come about once all of it has filled. */
+  exitsAwaitRest?: true;
   /** The exits that it brings only reduce a position, whatever else has ended a part of that. */
   exitsOnlyReduce?: true;
 }

@@ -427,7 +427,7 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
     stopLoss && `at ${money(stopLoss.price)}${stopLoss.limitPrice ? `, then ${bound(stopLoss.limitPrice, !isPurchase)}` : ''}`,
   );
   const parents = openOrders.filter((other) => parentId && other.order.orderId === parentId);
-  const unguarded = one.stopAwaitsRest ? ', without a stop until the rest is filled' : '';
+  const unguarded = one.exitsAwaitRest ? ', without its exits until the rest is filled' : '';
   terms.push(...tieTerms(one, parents, openOrders, formats));
   addTerm(
     'filled',

@@ -196,7 +196,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'one of a purchase that has filled a part, whose stop would have come with the rest',
     cancellation,
     accepted('cancelled'),
-    { orders: [{ ...atBroker('1', '90', '4'), stopAwaitsRest: true }] },
+    { orders: [{ ...atBroker('1', '90', '4'), exitsAwaitRest: true }] },
     'Cancelled',
     `${wordsOfLimit}, filled 4 so far.`,
   ],

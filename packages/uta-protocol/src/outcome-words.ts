@@ -142,7 +142,7 @@ const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 
 /** An order may have been read before it was changed or cancelled. */
 function orderAfter(operation: JsonOperation, order: NamedOrder): NamedOrder {
   if (operation.action === 'modifyOrder') return changedOpenOrder(order, operation.changes);
-  const { stopAwaitsRest: _, ...ended } = order; // the rest won't be filled
+  const { exitsAwaitRest: _, ...ended } = order; // the rest won't be filled
   return ended;
 }
 

@@ -32,6 +32,7 @@ const targetParams = (newTpTriggerPx: string, before: Order): Params => ({
 });
 
 interface OkxExits {
+  tpTriggerPx?: string;
   slTriggerPx?: string;
   slOrdPx?: string;
 }
@@ -97,7 +98,7 @@ export const okx: ExchangeFamily = {
     const stop = {
       ...filledMembers({ trailsFrom: positivePrice(activePx) }),
       ...watchedPriceIn(watchedPriceOf(order)),
-      ...(positivePrice(attached?.slTriggerPx) && { stopAwaitsRest: true as const }),
+      ...((positivePrice(attached?.slTriggerPx) ?? positivePrice(attached?.tpTriggerPx)) && { exitsAwaitRest: true as const }),
     };
     return { stopLimit, trail, stop, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
   },

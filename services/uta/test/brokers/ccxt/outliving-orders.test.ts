@@ -60,14 +60,19 @@ test('whoever cancels a purchase that has filled a part reads that its stop is f
   ]);
 });
 
-test('of a purchase that has filled a part, its owner reads that this has no stop yet', async () => {
+test.for([
+  ['stop loss', { stopLoss: { price: '80' } }],
+  ['take profit', { takeProfit: { price: '120' } }],
+] as const)('of a purchase that has filled a part, its owner reads that this has no %s yet', async ([name, exits]) => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;
-  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', tif: 'GTC', stopLoss: { price: '80' } });
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '95', tif: 'GTC', ...exits });
   await push();
   okx.fill(okx.orders[0]!.ordId, 1);
   const [order = expect.unreachable()] = await account.reader.getWaitingOrders([perpetual], { isFresh: true });
-  expect(orderSentence(jsonFormOf(order))).toMatch(/, stop loss at 80 USDT, filled 0\.5 so far, without a stop until the rest is filled$/);
+  expect(orderSentence(jsonFormOf(order))).toMatch(
+    new RegExp(`, ${name} at \\d+ USDT, filled 0\\.5 so far, without its exits until the rest is filled$`),
+  );
 });
 
 test.for([true, false])('whoever cancels a purchase reads that its part has no exits then, if he holds that still: %j', async (isHeld) => {
