@@ -1,5 +1,4 @@
 // The life of the connector service: it builds its parts in order, serves, starts the bots, and stops in order.
-import { systemClock } from '@corvask/base/clock.ts';
 import { socketFromEnv } from '@corvask/base/server-address.ts';
 import { DEFAULT_CONNECTOR_PORT } from '@corvask/connector-protocol/connector-service.ts';
 import { acquireServiceLock, connectorServiceLock } from '@corvask/guardian-runtime/home-ownership.ts';
@@ -15,7 +14,6 @@ import { ConnectorRegistry } from './core/connector-registry.ts';
 import { createDeliveryManager, type DeliveryManager } from './core/delivery-manager.ts';
 import { ConnectorIOJournal } from './core/io-journal.ts';
 import { installConnectorProxyTransport, type ConnectorProxyTransport } from './core/proxy-transport.ts';
-import { watchForLostWords } from './core/lost-words.ts';
 import { createConnectorWorkQueue } from './core/work-queue.ts';
 import { createConnectorApp } from './http/connector-app.ts';
 import { renderMarketChart } from './market-chart.ts';
@@ -79,9 +77,7 @@ async function start(env: NodeJS.ProcessEnv, registrations: AdapterRegistrations
   stops.add('bots', () => manager.stop());
   surviveStrayErrors(manager);
   manager.host.installEnabledAdapters(); // so that the first answer about them names them all
-  const lostWords = watchForLostWords({ home, host: manager.host, clock: systemClock });
-  stops.add('lost words', () => lostWords.stop());
-  lostWords.start();
+  manager.lostWords.start();
   serve(
     createConnectorApp({
       project,

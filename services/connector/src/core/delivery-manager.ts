@@ -4,6 +4,7 @@ import type { ConnectorModelPanel, ConnectorModelRequest } from '@corvask/connec
 import { AdapterHost, type AdapterHostOptions } from './adapter-host.ts';
 import { createInboxDelivery } from './inbox-delivery.ts';
 import { createOwnerChatDelivery, type ReplyContent } from './owner-chat-delivery.ts';
+import { watchForLostWords } from './lost-words.ts';
 import { MissedMessages } from './missed-messages.ts';
 import { textSetting } from './owner-link.ts';
 import { createOwnerRequests } from './owner-requests.ts';
@@ -28,11 +29,15 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
     servicesFor: (connectorId) => ({
       ...(sessionModel && { sessionModel: (request?: ConnectorModelRequest) => sessionModel(connectorId, request) }),
       sendTest: (id) => inbox.sendTest(id),
-      forwardOwnerText: (message) => requests.acceptInbound({ ...message, connectorId }),
+      async forwardOwnerText(message) {
+        await requests.acceptInbound({ ...message, connectorId });
+        await lostWords.noteWords(connectorId).catch(() => undefined); // it has arrived all the same
+      },
       enqueueArtifactRequest: (request) => requests.enqueueArtifactRequest(connectorId, request),
       enqueueUtaRequest: (request) => requests.enqueueUtaRequest(connectorId, request),
     }),
   });
+  const lostWords = watchForLostWords({ home, host, clock });
   const missed = new MissedMessages({ home, host, ownerOf, clock });
   const inbox = createInboxDelivery({ host, recorder, missed });
   const ownerChat = createOwnerChatDelivery({ host, recorder, missed, clock, readWorkspaceFile, renderMarket });
@@ -42,8 +47,10 @@ export function createDeliveryManager(options: DeliveryManagerOptions) {
     requests,
     inbox,
     ownerChat,
+    lostWords,
     answers: createRequestAnswers({ host, recorder }),
     async stop(): Promise<void> {
+      await lostWords.stop();
       ownerChat.stop();
       await host.stop();
       await queue.idle(); // the platforms give nothing again that has arrived, such as "No, keep it"
