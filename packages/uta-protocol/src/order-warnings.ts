@@ -35,6 +35,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   filledMeanwhile: Decimal | undefined;
   /** What a cancelled order has filled, and what nothing ends then: its exits are cancelled with it. */
   leftWithoutExits: Decimal | undefined;
+  /** What is held without a stop once an order is cancelled. */
+  unguarded: Decimal | undefined;
   /** Its stop loss comes with it, or right behind it. */
   hasStop: boolean;
   quote: JsonForm<Quote> | undefined;
@@ -68,6 +70,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     resultingOrder,
     filledMeanwhile,
     leftWithoutExits,
+    unguarded,
     hasStop,
     quote,
     quantityStep,
@@ -97,6 +100,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),
     leftWithoutExits &&
       `Its exits end with it, so ${formats.number(leftWithoutExits.toFixed())} will have no stop. Place one for that then.`,
+    unguarded && `${formats.number(unguarded.toFixed())} of what you hold will have no stop then.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
     exitsOpeningLater.length > 0 && openingLaterWarning(operation, exitsOpeningLater, formats),

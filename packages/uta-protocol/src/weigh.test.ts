@@ -1826,6 +1826,17 @@ test('of a stop that is to trail only from a price on, the owner reads that it c
   );
 });
 
+test('a cancellation tells what it leaves without a stop, unless the same commit goes on with that', () => {
+  const account = readingsOf({
+    held: [holding(10)],
+    orders: [waitingOrder('1', 'SELL', 6, stop(80)), waitingOrder('2', 'SELL', 4, stop(90))],
+  });
+  const warningsFor = (...operations: object[]) => weigh(operations as never as Operations, account).operations[0]?.warnings;
+  const cancellation = { action: 'cancelOrder', orderId: '1' };
+  expect(warningsFor(cancellation)).toEqual(['6 of what you hold will have no stop then.']);
+  for (const next of [placing('SELL', 6, stop(85)), closing()]) expect(warningsFor(cancellation, next)).toEqual([]);
+});
+
 test('whatever can’t be read is named, and never counts as none', () => {
   const orders = [waitingOrder('1', 'SELL', 10, stop(80))];
   const account = readingsOf({ held: [holding(10)], orders, worth: { baseCurrency: 'EUR' }, rates: [['EUR', 1.25]], percent: 25 });
@@ -1836,6 +1847,7 @@ test('whatever can’t be read is named, and never counts as none', () => {
     expect(weigh(commit, account)).toMatchObject({ isLoading: false, failedReadings: [] });
     const names = ['positions', 'openOrders', 'namedOrders', 'accountInfo', 'rates', 'quotes'] as const satisfies (keyof AccountReadings)[];
     for (const name of names) {
+      if (name === 'positions' && operation.action === 'cancelOrder') continue; // it doesn't wait for what it leaves without a stop
       const without = (reading: Reading<never>): AccountReadings => ({
         ...account,
         [name]: name === 'quotes' ? account.quotes.map(([id]) => [id, reading]) : reading,

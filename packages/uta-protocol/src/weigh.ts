@@ -193,6 +193,7 @@ export class Weighing {
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
       leftWithoutExits: this.#leftWithoutExits(operation.action === 'cancelOrder' && order ? [order] : concerned.ordersInTheWay, after),
+      unguarded: operation.action === 'cancelOrder' && order ? this.#unguardedBy(order, after) : undefined,
       hasStop:
         resultingOrder !== undefined &&
         ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuarded(resultingOrder, position)),
@@ -314,6 +315,22 @@ export class Weighing {
         new Decimal(totalQuantity).lt(roomBefore.get(order.orderId) ?? Infinity) &&
         !this.#isSizedNext(order),
     );
+  }
+
+  /** What a cancellation leaves without a stop, unless the same commit goes on with that. */
+  #unguardedBy({ contract }: BrokerOrder, after: Situation): Decimal | undefined {
+    const isFor = (one: Pick<ResultingOrder, 'contract'>) => holdingKey(one.contract) === holdingKey(contract);
+    const unguardedIn = ({ positions = [], orders = [] }: Situation) => {
+      const position = positionOf(positions, contract);
+      const stops = orders.filter(
+        (one) => isFor(one) && limitsLoss(one.order.orderType) && one.order.action === endingSide(position) && !one.attachedTo,
+      );
+      const isForAll = stops.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as one from an exchange's own app
+      return isForAll ? new Decimal(0) : Decimal.max(0, signedSize(position).abs().sub(unfilledSumOfGroups(stops)));
+    };
+    const goesOn = this.#operations.slice(this.#weighed.length + 1).some((one) => 'contract' in one && isFor(one));
+    const unguarded = unguardedIn(after);
+    return !goesOn && unguarded.gt(unguardedIn(this.#situation)) ? unguarded : undefined;
   }
 
   /** Of what orders have filled, the part that nothing ends any more once they are cancelled, and their exits with them. */
