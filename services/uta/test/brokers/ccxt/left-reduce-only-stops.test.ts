@@ -96,3 +96,21 @@ test.for(['true', 'false'])(
     expect(account.git.status().refused).toBeUndefined();
   },
 );
+
+test('the owner is told of a position that the stop from the exchange’s own app has opened, after he had sold a part here', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx, clock } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '2' } as const;
+  account.stagePlaceOrder(order);
+  await push();
+  okx.algos.push(stopElsewhere('9001', 'sell', '80', 'false'));
+  await account.orderSync.observeExternalOrders();
+  account.stagePlaceOrder({ ...order, action: 'SELL', totalQuantity: '1' });
+  await push();
+  okx.setPrice('SOL-USDT-SWAP', '79');
+  for (let minute = 0; minute < 10; minute += 1) {
+    await pause(60_000, clock);
+    await account.orderSync.sync();
+  }
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toContain('turnedOver');
+});

@@ -88,7 +88,7 @@ export class LedgerHistory {
     for (const index of commit.results.keys()) {
       const order = this.ledgerOrders.orderNamedBy(commit, index);
       if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || statusOf(order) !== 'filled') continue;
-      if (order.isExit && !order.onlyReduces && order.origin?.isForeign === false) this.#turnovers.set(order, commit);
+      if (order.isExit && !order.onlyReduces && order.origin) this.#turnovers.set(order, commit);
     }
     if (this.#turnovers.size === 0) return;
     const { positions } = lastKnownState(this.commits);
