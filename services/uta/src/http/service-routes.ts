@@ -21,7 +21,7 @@ const unsavedAccountSchema = z.preprocess((body) => ({ id: '__test__', ...(body 
 /** Everything that concerns no single account, or one that is not there yet. */
 export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARouteContext) =>
   new Hono()
-    .get('/uta', () => answer({ utas: utaManager.listUTAs(), startFailures: Object.fromEntries(utaManager.startFailures) }))
+    .get('/uta', () => answer({ utas: utaManager.listInPlace(), startFailures: Object.fromEntries(utaManager.startFailures) }))
     /** What `wallet/status` tells, of all accounts at once: pages ask every few seconds. */
     .get('/wallets', (c) => {
       const { locale } = c.req.query();

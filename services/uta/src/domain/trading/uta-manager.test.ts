@@ -135,6 +135,7 @@ test('a reconnect builds the account anew, with its ledger, after the running or
   expect(await pushed).toMatchObject({ submitted: [{ orderId: 'late' }] });
   expect(await reconnected).toEqual({ success: true, message: 'a reconnected' });
   expect(manager.listUTAs().map(({ id }) => id)).toEqual(['b', 'a']);
+  expect(manager.listInPlace().map(({ id }) => id)).toEqual(['a', 'b']);
   expect(manager.get('a')?.git.getPendingOrderIds()).toMatchObject([{ orderId: 'late' }]);
   expect((await ledger('a')).commits).toHaveLength(1);
   expect(events.at(-1)).toMatchObject({ type: 'account.health', payload: { accountId: 'a', status: 'healthy' } });
