@@ -11,6 +11,8 @@ export interface PositionChange {
   contract: Contract;
   before: Decimal;
   after: Decimal;
+  /** What is there now, where more was bought or sold here since. */
+  held?: Decimal;
   /** What each had cost on average, and has cost now. */
   costBefore: Decimal;
   costAfter: Decimal;
@@ -44,7 +46,7 @@ export function positionChangeWords(changes: readonly PositionChange[], now: num
 
 /** The same as a reader writes numbers: the ledger keeps these words. How much has gone or come stands first in each part. */
 export const withNumbersOf = (words: string, formats: NumberFormats): string =>
-  words.replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?| of your )\d+(?:\.\d+)?(?= )/g, formats.number);
+  words.replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?| of your | \(you hold )\d+(?:\.\d+)?(?= )/g, formats.number);
 
 /** What has gone of a position, and what has come: one that has become a position of the other side has both. Each is below zero for a short one. */
 export function goneAndCome({ before, after }: Pick<PositionChange, 'before' | 'after'>): { gone: Decimal; come: Decimal } {
@@ -54,13 +56,14 @@ export function goneAndCome({ before, after }: Pick<PositionChange, 'before' | '
 }
 
 function partsOf(positionChange: PositionChange): string[] {
-  const { contract, before } = positionChange;
+  const { contract, before, after, held = after } = positionChange;
   const { name } = instrumentWords(contract);
   const sizeWords = (size: Decimal) => `${number(size.abs().toFixed())} ${size.lt(0) ? 'short ' : ''}${name}`;
   const { gone, come } = goneAndCome(positionChange);
   const part = gone.eq(before) ? '' : `${number(gone.abs().toFixed())} of `;
+  const now = held.eq(after) || held.isZero() ? '' : ` (you hold ${number(held.abs().toFixed())}${held.lt(0) ? ' short' : ''} now)`;
   return [
-    ...(gone.isZero() ? [] : [`${part}your ${sizeWords(before)} ${isOne(gone) ? 'is' : 'are'} gone`]),
+    ...(gone.isZero() ? [] : [`${part}your ${sizeWords(before)} ${isOne(gone) ? 'is' : 'are'} gone${now}`]),
     ...(come.isZero() ? [] : [`${sizeWords(come)} ${isOne(come) ? 'has' : 'have'} come`]),
   ];
 }

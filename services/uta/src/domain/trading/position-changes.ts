@@ -244,8 +244,10 @@ export class PositionChanges {
     const wasNeverHeld = isOverclosed && !signedSize(told).mul(counted).gt(0);
     const difference = held.sub(counted);
     const name = sizeName(contract, difference);
-    // The position was changed as it was then: what was traded here since is no part of it.
-    const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted);
+    // The position was changed as it was then: what was traded here since is no part of it, such as all that is held, bought right after a night.
+    const lastFill = signed(lastOrder?.origin?.side, lastOrder?.told?.filledQty ?? '0');
+    const boughtAnew = held.eq(lastFill) && counted.sub(held).mul(held).gt(0) ? held : zero;
+    const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted.sub(boughtAnew));
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
