@@ -79,7 +79,10 @@ export class LedgerHistory {
     const hasEndedWithOthers = entry && !isForEntry && (statusOf(newestOf(entry)) !== 'filled' || entry.exits?.some(hasEnded));
     if (!origin || origin.isForeign || hasEndedWithOthers) return false;
     const position = positionOf(stateAfter.positions, origin.contract);
-    const isForPosition = position && endingSide(position) === origin.side;
+    const last = this.ledgerOrders.fills.lastOrders.get(origin.contract.nerithId ?? '');
+    const isBoughtSince =
+      last !== undefined && last.place > order.place && signedSize(position).eq(signed(last.origin?.side, last.told?.filledQty ?? '0'));
+    const isForPosition = position && !isBoughtSince && endingSide(position) === origin.side;
     const isMissed = isForEntry || (isForPosition ? !terms || !isStop(terms.order) : !order.isExit);
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
