@@ -133,7 +133,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     refused('[guard:max-position-size] Position for AAPL would be 42.2% of equity (limit: 35%)'),
     { formats: formatsOf('de') },
     'Not carried out: Buy 10 AAPL',
-    'Your own limit stopped it: AAPL would be 42,2\u00a0% of this account, and you allow 35,0\u00a0%. Nothing was bought or sold.',
+    'Your own limit stopped it: AAPL would be 42,2\u00a0% of this account, and you allow 35,0\u00a0%. Nothing of it was bought or sold.',
   ],
   [
     'a price that is no multiple, for who writes a comma',
@@ -141,7 +141,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     refused(stepProblem('limit price', new Decimal('470.123'), '0.01')!),
     { formats: formatsOf('de') },
     'Not carried out: Buy 10 AAPL',
-    'The limit price 470,123 is no multiple of 0,01: the nearest is 470,12 or 470,13. Nothing was bought or sold.',
+    'The limit price 470,123 is no multiple of 0,01: the nearest is 470,12 or 470,13. Nothing of it was bought or sold.',
   ],
   [
     'a trailing stop that was changed since',
@@ -223,7 +223,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     refused('insufficient buying power'),
     {},
     'Not carried out: Buy 10 AAPL',
-    'There is not enough cash for it. Nothing was bought or sold.',
+    'There is not enough cash for it. Nothing of it was bought or sold.',
   ],
   [
     'one that has only those of the broker',
@@ -231,7 +231,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     refused('Order rejected - reason:No such option'),
     {},
     'Not carried out: Buy 10 AAPL',
-    'Order rejected - reason:No such option. Nothing was bought or sold.',
+    'Order rejected - reason:No such option. Nothing of it was bought or sold.',
   ],
   ['what never went out', buy, refused('Not sent: the disk is full.'), {}, 'Not sent: Buy 10 AAPL at the market', 'The disk is full.'],
   [

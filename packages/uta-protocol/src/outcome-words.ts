@@ -221,7 +221,7 @@ function fateReport(
       const why = error && withFullStop(capitalize(withNumbersOfReader(plain(reasonWords(error), here), formats)));
       const end = order && endOf(order); // perhaps since then only
       const orderNow = end ? `${orderSentence(order, formats)}. ${endWords(order, end, formats)}` : `Nothing was changed. ${whole}`;
-      const consequence = isTrade ? 'Nothing was bought or sold.' : orderNow;
+      const consequence = isTrade ? 'Nothing of it was bought or sold.' : orderNow;
       return {
         kind: 'refused',
         title: `Not carried out: ${words.deed}`,

@@ -161,7 +161,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a purchase beside one that waits',
     [placing('BUY', 1)],
     { orders: [waitingOrder('1', 'BUY', 1, limit(100))] },
-    /^Share of this account \d+\.0% after this order and those that wait$/,
+    /^Share of this account \d+\.0% at worst, with orders that wait$/,
   ],
   [
     'a stop that follows the price',

@@ -125,7 +125,7 @@ export function shareWords(
   { share: part }: NumberFormats,
 ): { size: string; terms: string[]; isOverLimit: boolean } {
   const isOverLimit = limit !== undefined && after.gt(limit) && after.gt(before);
-  const terms = [includesOpenOrders ? 'after this order and those that wait' : 'after this order'];
+  const terms = [includesOpenOrders ? 'at worst, with orders that wait' : 'after this order'];
   if (limit) terms.push(`${isOverLimit ? 'over your limit of' : 'your limit'} ${part(limit.toNumber())}`);
   const size = [...(before.gt(0.0005) ? [before] : []), after].map((one) => part(one.toNumber())).join(' → ');
   return { size, terms, isOverLimit };

@@ -62,6 +62,9 @@ export class LedgerHistory {
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
     const isGone = 'orderId' in operation && order && statusOf(newestOf(order)) === 'cancelled';
     if (isGone) return undefined; // a second try has cancelled it, or the broker itself
+    const isLeftExit =
+      result.action === 'syncOrders' && order?.isExit && !positionOf(commit.stateAfter.positions, order.origin?.contract ?? {});
+    if (isLeftExit && newest.status === 'rejected') return undefined; // there was nothing for it to end
     // That a stop could not come back yet is told by the commit that has lost it.
     if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;
     if (newest.status !== 'unknown') return 'refused';
