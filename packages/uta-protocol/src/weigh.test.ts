@@ -355,6 +355,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     guarded === 5 ? /if the price rises, it loses up to its stop loss, and more if/ : /if the price rises, it loses, without any limit/,
   ]),
   [
+    'the same beside the stop of another sale, which waits',
+    [placing('SELL', 3)],
+    { orders: [waitingOrder('1', 'SELL', 3, limit(110)), waitingOrder('2', 'BUY', 3, stop(120), { attachedTo: '1' })] },
+    /if the price rises, it loses, without any limit/,
+  ],
+  [
     'the same where he held some before',
     [placing('SELL', 5, {}, perpetual), placing('BUY', 3, stop(110), perpetual)],
     { held: [{ ...holding(2), contract: perpetual }] },
@@ -1828,13 +1834,16 @@ test('of a stop that is to trail only from a price on, the owner reads that it c
 
 test('a cancellation tells what it leaves without a stop, unless the same commit goes on with that', () => {
   const account = readingsOf({
-    held: [holding(10)],
-    orders: [waitingOrder('1', 'SELL', 6, stop(80)), waitingOrder('2', 'SELL', 4, stop(90))],
+    held: [holding(3, 'short'), holding(10)], // as an exchange may keep both
+    orders: [waitingOrder('1', 'SELL', 6, stop(80)), waitingOrder('2', 'SELL', 4, stop(90)), waitingOrder('3', 'BUY', 3, stop(120))],
   });
   const warningsFor = (...operations: object[]) => weigh(operations as never as Operations, account).operations[0]?.warnings;
   const cancellation = { action: 'cancelOrder', orderId: '1' };
   expect(warningsFor(cancellation)).toEqual(['6 of what you hold will have no stop then.']);
-  for (const next of [placing('SELL', 6, stop(85)), closing()]) expect(warningsFor(cancellation, next)).toEqual([]);
+  expect(warningsFor({ action: 'cancelOrder', orderId: '3' })).toEqual(['3 of what you hold will have no stop then.']);
+  const enlarging = { action: 'modifyOrder', orderId: '2', changes: { totalQuantity: '10' } };
+  for (const next of [placing('SELL', 6, stop(85)), enlarging, closing()]) expect(warningsFor(cancellation, next)).toEqual([]);
+  expect(warningsFor(cancellation, placing('BUY', 1))).toHaveLength(1);
 });
 
 test('whatever can’t be read is named, and never counts as none', () => {

@@ -27,6 +27,7 @@ import {
   holdingKey,
   limitsLoss,
   positionOf,
+  positionsEndedBy,
   signedSize,
   unfilledQuantity,
   waitsForTrigger,
@@ -318,19 +319,23 @@ export class Weighing {
   }
 
   /** What a cancellation leaves without a stop, unless the same commit goes on with that. */
-  #unguardedBy({ contract }: BrokerOrder, after: Situation): Decimal | undefined {
-    const isFor = (one: Pick<ResultingOrder, 'contract'>) => holdingKey(one.contract) === holdingKey(contract);
+  #unguardedBy(cancelled: BrokerOrder, after: Situation): Decimal | undefined {
+    const isForSame = (one: Pick<ResultingOrder, 'contract' | 'order'>) =>
+      holdingKey(one.contract) === holdingKey(cancelled.contract) && one.order.action === cancelled.order.action;
     const unguardedIn = ({ positions = [], orders = [] }: Situation) => {
-      const position = positionOf(positions, contract);
-      const stops = orders.filter(
-        (one) => isFor(one) && limitsLoss(one.order.orderType) && one.order.action === endingSide(position) && !one.attachedTo,
-      );
+      const held = Decimal.sum(0, ...positionsEndedBy(cancelled, positions).map((one) => signedSize(one).abs()));
+      const stops = orders.filter((one) => isForSame(one) && limitsLoss(one.order.orderType) && !one.attachedTo);
       const isForAll = stops.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as one from an exchange's own app
-      return isForAll ? new Decimal(0) : Decimal.max(0, signedSize(position).abs().sub(unfilledSumOfGroups(stops)));
+      return isForAll ? new Decimal(0) : Decimal.max(0, held.sub(unfilledSumOfGroups(stops)));
     };
-    const goesOn = this.#operations.slice(this.#weighed.length + 1).some((one) => 'contract' in one && isFor(one));
     const unguarded = unguardedIn(after);
-    return !goesOn && unguarded.gt(unguardedIn(this.#situation)) ? unguarded : undefined;
+    if (unguarded.lte(unguardedIn(this.#situation))) return undefined;
+    const goesOn = this.#operations.slice(this.#weighed.length + 1).some((one) => {
+      if (one.action === 'closePosition') return holdingKey(one.contract) === holdingKey(cancelled.contract);
+      const order = one.action === 'cancelOrder' ? undefined : resultingOrderOf(one, orderOf(one, this.#readings));
+      return order !== undefined && isForSame(order);
+    });
+    return goesOn ? undefined : unguarded;
   }
 
   /** Of what orders have filled, the part that nothing ends any more once they are cancelled, and their exits with them. */
@@ -357,7 +362,7 @@ export class Weighing {
   #isGuarded({ contract, order }: ResultingOrder, position: HeldPosition | null | undefined): boolean {
     const isFor = (one: Pick<ResultingOrder, 'contract' | 'order'>) =>
       limitsLoss(one.order.orderType) && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
-    const waiting = this.#situation.orders?.filter(isFor) ?? [];
+    const waiting = this.#situation.orders?.filter((one) => isFor(one) && !one.attachedTo) ?? []; // the others are for what waits with them
     if (waiting.some((one) => decimalIfSet(one.order.totalQuantity) === undefined)) return true;
     const next = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' && isFor(one) ? one : []));
     const size = signedSize(position);
