@@ -246,7 +246,8 @@ export class PositionChanges {
     const name = sizeName(contract, difference);
     // The position was changed as it was then: what was traded here since is no part of it, such as all that is held, bought right after a night.
     const lastFill = signed(lastOrder?.origin?.side, lastOrder?.told?.filledQty ?? '0');
-    const boughtAnew = held.eq(lastFill) && counted.sub(held).mul(held).gt(0) ? held : zero;
+    const isAllThere = signedSize(told).eq(counted); // the last fill has come to what was held, and that hasn't gone before it
+    const boughtAnew = !isAllThere && held.eq(lastFill) && counted.sub(held).mul(held).gt(0) ? held : zero;
     const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted.sub(boughtAnew));
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
