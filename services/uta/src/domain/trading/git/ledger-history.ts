@@ -83,8 +83,8 @@ export class LedgerHistory {
     if (!origin || origin.isForeign || hasEndedWithOthers) return false;
     const position = positionOf(stateAfter.positions, origin.contract);
     const last = this.ledgerOrders.fills.lastOrders.get(origin.contract.nerithId ?? '');
-    const isBoughtSince =
-      last !== undefined && last.place > order.place && signedSize(position).eq(signed(last.origin?.side, last.told?.filledQty ?? '0'));
+    const isBetween = last !== undefined && last.place > order.place && last.place < (order.endedAt ?? 0);
+    const isBoughtSince = isBetween && signedSize(position).eq(signed(last.origin?.side, last.told?.filledQty ?? '0'));
     const isForPosition = position && !isBoughtSince && endingSide(position) === origin.side;
     const isMissed = isForEntry || (isForPosition ? !terms || !isStop(terms.order) : !order.isExit);
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
