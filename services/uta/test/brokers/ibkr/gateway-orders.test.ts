@@ -121,9 +121,14 @@ test.for(['2', '3'])(
     account.stagePlaceOrder({ ...sale, orderType: 'LMT', lmtPrice: '120', totalQuantity: size });
     const [, stop, profit] = (await push()).submitted;
     account.stageClosePosition({ nerithId: shareId, qty: '1' });
-    expect((await push()).submitted[0]?.orderState?.warningText).toBe(
-      `Other orders to sell still wait, for more than this one leaves. Change their quantity to 2, or they open a new position: ${stop?.orderId}. Cancel the others: ${profit?.orderId}`,
-    );
+    const { hash, submitted } = await push();
+    const warning = `Other orders to sell still wait, for more than this one leaves. Change their quantity to 2, or they open a new position: ${stop?.orderId}. Cancel the others: ${profit?.orderId}`;
+    expect(submitted[0]?.orderState?.warningText).toBe(warning);
+    for (const [order, warningNow] of [[profit, warning], [stop]] as const) {
+      account.stageCancelOrder({ orderId: order?.orderId ?? '' });
+      await push();
+      expect(account.git.show(hash)?.results[0]?.orderState?.warningText).toBe(warningNow);
+    }
   },
 );
 

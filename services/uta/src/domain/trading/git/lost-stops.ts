@@ -194,13 +194,16 @@ export class LostStops {
     return { ...commit, results };
   }
 
-  /** Whether a text names orders at its end, of which none waits any more. */
+  /** Whether a text names orders at its end, and of these and those that it names before none waits any more. */
   #namesEndedOrders(text = ''): boolean {
-    const ids = text.slice(text.lastIndexOf(': ') + 2).split(', ');
-    return ids.every((id) => {
-      const order = this.#orders.find(id.replace(/ \(.*\)$/, ''));
-      return order !== undefined && statusOf(newestOf(order)) !== 'submitted';
-    });
+    const named = text.split('. ').map((sentence) =>
+      sentence
+        .slice(sentence.lastIndexOf(': ') + 2)
+        .split(', ')
+        .map((id) => this.#orders.find(id.replace(/ \(.*\)$/, ''))),
+    );
+    const waits = named.flat().some((order) => order && statusOf(newestOf(order)) === 'submitted');
+    return !waits && named.at(-1)!.every((order) => order !== undefined);
   }
 
   /** Where the answer to a cancellation was lost, its commit has lost the stop, and not the one that hears of it later. */
