@@ -132,6 +132,22 @@ test.for(['2', '3'])(
   },
 );
 
+test('what waits beside a stop is read for its cancellation also while each answer of the broker takes seconds', async () => {
+  await using opened = await openAtGateway();
+  const { account, push, clock } = opened;
+  account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  account.stagePlaceOrder({ nerithId: shareId, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '2', tif: 'GTC' });
+  const [, stop] = (await push()).submitted;
+  await account.reader.getPositions(undefined, { isFresh: true });
+  await pause(600_000, clock);
+  for (const name of ['getOrders', 'getOpenOrders'] as const) {
+    const read = account.broker[name]!.bind(account.broker) as (...asked: unknown[]) => Promise<never>;
+    account.broker[name] = async (...asked: unknown[]) => pause(1700, clock).then(() => read(...asked));
+  }
+  const readings = await account.operationReader.read([{ action: 'cancelOrder', orderId: stop?.orderId ?? '' }], { once: true });
+  expect([readings.openOrders.state, readings.positions.state]).toEqual(['there', 'there']);
+});
+
 test('exits that would outlive their position are told, and cancelled with the close', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
