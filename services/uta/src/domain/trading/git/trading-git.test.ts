@@ -509,6 +509,20 @@ test('the status tells the refusals of two days, also of an order taken before, 
   expect(refusedOperations()).toBeUndefined();
 });
 
+test.for([true, false])(
+  'a stop that the broker refuses once its price has come is told where there was something to end: %j',
+  async (isHeld) => {
+    const held = { contract: stock('AAPL'), side: 'long', quantity: new Decimal(10) } as Position;
+    const git = ledger({
+      getGitState: async () => ({ ...state, positions: [held] }),
+      executeOperation: async () => ({ success: true, orderId: '1', orderState: { status: 'Submitted' } }),
+    });
+    await pushAll(git, placeOperation('SELL', 10, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) }));
+    await git.sync([orderUpdate('1', 'AAPL', 'rejected')], { ...state, positions: isHeld ? [held] : [] });
+    expect(git.status().refused?.[0]?.outcomes).toEqual(isHeld ? ['stopEnded'] : undefined);
+  },
+);
+
 test('a cancellation that was refused is told until the order is gone', async () => {
   const cancellations = [
     { success: false, error: 'busy' },
