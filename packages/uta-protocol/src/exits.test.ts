@@ -241,6 +241,30 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   expect(oversizedExits(orders, positions).map(({ order }) => orders.indexOf(order))).toEqual(marked);
 });
 
+test.for<[what: string, stops: [size: string, price: number][], bidPrice: string, left: string[]]>([
+  ['guards the next bid, too', [['6', 90]], '95', ['4']],
+  ['guards no bid that lies below it', [['6', 90]], '85', ['2']],
+  [
+    'makes room beside another one that guards the bid',
+    [
+      ['3', 90],
+      ['3', 92],
+    ],
+    '95',
+    ['1'],
+  ],
+])('the stop of a ladder of which a part is sold %s', ([, stops, bidPrice, left]) => {
+  const traded = { ...contract, secType: 'CRYPTO_PERP' };
+  const orders = stops.map(([totalQuantity, price], index) => ({
+    contract: traded,
+    orderId: String(index),
+    order: { action: 'SELL', ...stopAt(price), totalQuantity },
+  }));
+  const nextBid = { contract: traded, orderId: 'bid', order: { action: 'BUY', orderType: 'LMT', lmtPrice: bidPrice, totalQuantity: '2' } };
+  const reduced = exitsToReduce([...orders, nextBid], { contract: traded, quantity: '2' }, { side: 'long', quantity: '4' });
+  expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(left);
+});
+
 test('a stop that has become too large is to leave as much as the next one is for', () => {
   const stops = [selling(10, stopAt(90)), selling(5, stopAt(80))];
   const held = { contract: Object.assign(new Contract(), contract), side: 'long', quantity: '7' } as const;

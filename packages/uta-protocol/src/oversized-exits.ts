@@ -129,14 +129,35 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
 }
 
 /** Stops and what is to take the profit count apart: the price comes to one of them. */
-function exitsWithoutRoom<O extends AnyOpenOrder>(exits: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] {
+function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[]) {
   const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
   const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
   const [loss, profit] = exits[0]?.order.action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
   return [
-    ...exitsFindingTooLittle(stops, { held, entries: bids, way: loss, planned: unfilledSumOfGroups(breakouts) }),
-    ...exitsFindingTooLittle(others, { held, entries: breakouts, way: profit, planned: unfilledSumOfGroups(bids) }),
+    { exits: stops, entries: bids, way: loss, planned: unfilledSumOfGroups(breakouts) },
+    { exits: others, entries: breakouts, way: profit, planned: unfilledSumOfGroups(bids) },
   ];
+}
+
+const exitsWithoutRoom = <O extends AnyOpenOrder>(orders: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] =>
+  waysOf(orders, entries).flatMap(({ exits, ...course }) => exitsFindingTooLittle(exits, { held, ...course }));
+
+/** Of the exits of a position, the part that is for what the price opens on its way to them: the stop of a ladder is for its lower bids, too. */
+export function partsToCome<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): ReadonlyMap<O, Decimal> {
+  const parts = new Map<O, Decimal>();
+  const waiting = end.contract.secType === 'CRYPTO' ? [] : plainEntries(orders, end); // of coins no exchange takes a stop for more than is there
+  if (waiting.length === 0) return parts;
+  for (const { exits, entries, way } of waysOf([...ordersEnding(orders, end), ...ordersReducing(orders, end)], waiting)) {
+    const toCome = inTurn(entries, way);
+    let left = zero;
+    for (const { group, size, place } of inTurn(exits, way)) {
+      while (toCome[0] && toCome[0].place >= place) left = left.add(toCome.shift()!.size);
+      const part = Decimal.min(size, left);
+      for (const one of group) parts.set(one, part);
+      left = left.sub(part);
+    }
+  }
+  return parts;
 }
 
 /** The orders that open a position and bring no exits of their own: those would end all that they open. Coins are never short. */
