@@ -29,6 +29,14 @@ test('of an order that the last day of its option has ended while nobody looked,
   expect(report?.reason).toBe('It has ended with its option, unless it was carried out before');
 });
 
+test.for(['', ', take profit at 3,400.00 USDT'])('an order that is for too much is named with both of its prices: "%s"', (target) => {
+  const order = 'Sell 2 ETH (perpetual, USDT) once the price falls to 3050 USDT, then at the market';
+  const operations = [`${order}, valid until cancelled${target} → waits at the broker`];
+  const refused: RefusedCommit[] = [{ hash: 'h', message: '', timestamp: '', operations, outcomes: ['stopTooLarge'], isNews: true }];
+  const words = `Sell 2 ETH once the price falls to 3050 USDT, then at the market${target}`;
+  expect(refusalReports({ refused })[0]?.title).toBe(`An order is for more than is there for it: ${words}`);
+});
+
 test.for([
   ['Too many requests.', 'Too many requests.'],
   ['Please wait...', 'Please wait...'],
