@@ -23,6 +23,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   close: { quantity?: string } | undefined;
   /** Those that go on once the position is gone, and would open it anew. */
   ordersLeft: readonly BrokerOrder[];
+  /** Their stop is cancelled for the close, too. */
+  areLeftUnguarded: boolean;
   /** Those that are left of an earlier position, and would end the one that this order opens. */
   fromBefore: readonly BrokerOrder[];
   /** For more than this leaves to them. */
@@ -63,6 +65,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     position,
     ordersInTheWay,
     ordersLeft,
+    areLeftUnguarded,
     fromBefore,
     exitsToReduce,
     exitsMadeTooLarge,
@@ -96,7 +99,8 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
-    ordersLeft.length > 0 && `What waits beside it goes on, and would open the position anew: ${ordersSentence(ordersLeft, formats)}.`,
+    ordersLeft.length > 0 &&
+      `What waits beside it goes on, and would open the position anew${areLeftUnguarded ? ', without its stop' : ''}: ${ordersSentence(ordersLeft, formats)}.`,
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),
     leftWithoutExits &&
       `Its exits end with it, so ${formats.number(leftWithoutExits.toFixed())} will have no stop. Place one for that then.`,

@@ -1015,6 +1015,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^What waits beside it goes on, and would open the position anew: Buy 10 AAPL .* at 95 USD or less.*, and 1 more for 10 shares\.$/,
   ],
   [
+    'the same with one stop for all, which the sale cancels',
+    [closing()],
+    { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95)), waitingOrder('2', 'SELL', 20, stop(80))] },
+    /^What waits beside it goes on, and would open the position anew, without its stop: Buy 10 AAPL /,
+  ],
+  [
     'an order to sell all there',
     [placing('SELL', 10)],
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95))] },
