@@ -206,6 +206,10 @@ test.each([
     'invalid comments sidecar: a.json, see https://a.example/b/c',
   ],
   [
+    'Orders with exits wait on the other side. They would end this position, and their exits open a new one. Cancel them: 2510000000089@BTC/USDT:USDT',
+    'Another order waits on the other side, with exits of its own. It would end this position, and its exits open a new one. Cancel it in Brivora, under “Working orders”.',
+  ],
+  [
     'Other orders to sell still wait, for more than this one leaves. Cancel them, or they open a new position: Sell 5 AAPL (7)',
     'Another order to sell still waits at the broker, for more than this one leaves. Cancel it in Brivora, under “Working orders”.',
   ],

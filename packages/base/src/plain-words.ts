@@ -204,6 +204,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     '$1Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel that order {working}. Placed anew for what you hold, it opens none.',
   ],
   [
+    /^(.*)Orders with exits wait on the other side\. They would end this position, and their exits open a new one\. Cancel them: .*$/s,
+    '$1Another order waits on the other side, with exits of its own. It would end this position, and its exits open a new one. Cancel it {working}.',
+  ],
+  [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them(?: where they were placed)?, or this one: .*$/s,
     '$1The exchange keeps the coins for one order alone, so a stop for them sells nothing while this one waits. Cancel one of them {working}.',
   ],

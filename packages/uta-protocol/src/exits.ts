@@ -128,6 +128,14 @@ const hasExitsForAll = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): boo
 export const entriesWithExits = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
   ordersAdding(orders, end).filter((one) => hasExitsForAll(orders, one));
 
+/** The entries with exits that would end what an order opens, and then open another position by these. In a range its own take profit comes first. */
+export const entriesAgainst = <O extends AnyOpenOrder>(orders: readonly O[], { contract, order: { action }, tpsl }: AnyOpenOrder): O[] =>
+  entriesWithExits(orders, { contract, action }).filter(({ order }) => {
+    const profit = decimalIfSet(tpsl?.takeProfit?.price);
+    const limit = order.orderType === 'LMT' ? decimalIfSet(order.lmtPrice) : undefined;
+    return !profit || !limit || !(action === 'SELL' ? profit.gt(limit) : profit.lt(limit));
+  });
+
 /** What an order has filled while it goes on waiting: its exits, which are for all of it, may end that although it was sold before. */
 export const filledPartEndedByExits = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): Decimal => {
   const filled = decimalOrZero(one.order.filledQuantity);

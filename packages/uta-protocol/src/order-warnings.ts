@@ -27,6 +27,7 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   areLeftUnguarded: boolean;
   /** Those that are left of an earlier position, and would end the one that this order opens. */
   fromBefore: readonly BrokerOrder[];
+  entriesAgainst: readonly BrokerOrder[];
   /** For more than this leaves to them. */
   exitsMadeTooLarge: readonly SizedOrder<BrokerOrder>[];
   /** Once the order has ended the position, since they came with its entry. */
@@ -67,6 +68,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     ordersLeft,
     areLeftUnguarded,
     fromBefore,
+    entriesAgainst,
     exitsToReduce,
     exitsMadeTooLarge,
     exitsOpeningLater,
@@ -107,6 +109,8 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     unguarded && `${formats.number(unguarded.toFixed())} of what you hold will have no stop then.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
+    entriesAgainst.length > 0 &&
+      `What waits on the other side would end this position, and its exits open a new one: ${ordersSentence(entriesAgainst, formats)}. Cancel it first.`,
     exitsOpeningLater.length > 0 && openingLaterWarning(operation, exitsOpeningLater, formats),
     ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
   ].filter((text) => typeof text === 'string');

@@ -1020,6 +1020,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95)), waitingOrder('2', 'SELL', 20, stop(80))] },
     /^What waits beside it goes on, and would open the position anew, without its stop: Buy 10 AAPL /,
   ],
+  ...([undefined, '94'] as const).map((profit): [string, object[], Account, RegExp, 'missing'?] => [
+    `a perpetual that he sells short beside a bid with exits at 93, with a take profit at ${profit}`,
+    [placing('SELL', 5, {}, perpetual, { tpsl: { stopLoss: { price: '110' }, ...(profit && { takeProfit: { price: profit } }) } })],
+    { orders: [waitingOrder('1', 'BUY', 3, limit(93), { contract: perpetual, tpsl: { stopLoss: { price: '85' } } })] },
+    /^What waits on the other side would end this position, and its exits open a new one: Buy 3 .* at 93 .*\. Cancel it first\.$/,
+    ...(profit ? (['missing'] as const) : ([] as const)),
+  ]),
   [
     'an order to sell all there',
     [placing('SELL', 10)],

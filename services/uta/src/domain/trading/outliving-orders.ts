@@ -1,7 +1,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { exitsOpeningAfterOthers, exitsToReduce, ordersOutliving } from '@corvask/uta-protocol/close-obstacles.ts';
-import { entriesWithExits } from '@corvask/uta-protocol/exits.ts';
+import { entriesAgainst } from '@corvask/uta-protocol/exits.ts';
 import {
   cannotOpenPosition,
   decimalIfSet,
@@ -50,7 +50,7 @@ export async function outlivingWarning(
   const hasEnded = toCome.isZero(); // while a profit waits, the stop beside it is as it should be
   const outliving = (rest: Decimal, orders = others) =>
     ordersOutliving(orders, { contract, action, rest }).filter((one) => hasEnded || mayOpenAfterOthers(one));
-  const entering = entriesWithExits(others, { contract, action }).filter((one) => !takesProfitBefore(sent, one));
+  const entering = entriesAgainst(others, { ...sent, contract });
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
   await broker.getPositions(); // `holdings` hears them
@@ -99,13 +99,6 @@ export async function outlivingWarning(
   return hasEnded || isAtMarket(sent.order) || contract.secType === 'CRYPTO'
     ? `Other orders to ${side} still wait, for more than this one leaves. ${advice}`
     : `Once this one has filled, other orders to ${side} are for more than is left. Only then: ${advice}`;
-}
-
-/** Whether an order ends what it opens by its own take profit before the price comes to an entry on the other side, as in a range. */
-function takesProfitBefore({ order: { action }, tpsl }: OpenOrder, { order: entry }: OpenOrder): boolean {
-  const profit = decimalIfSet(tpsl?.takeProfit?.price);
-  const limit = entry.orderType === 'LMT' ? decimalIfSet(entry.lmtPrice) : undefined;
-  return Boolean(profit && limit && (action === 'SELL' ? profit.gt(limit) : profit.lt(limit)));
 }
 
 /** Where the exchange has taken its fee in the coin, and has placed the exits for all that was bought. */
