@@ -3,6 +3,7 @@ import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking, mayOpenAfterOthers, positionsEndedBy } from '@corvask/uta-protocol/holding.ts';
+import { isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
 import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
@@ -68,7 +69,11 @@ export class OrderUpdateFinder {
       this.#absences.forget(orderId);
       return isWorking(order) ? undefined : this.#updateOf(ref, order);
     }
-    if (!this.#absences.noteMissing(orderId)) return undefined;
+    const { terms, timestamp = '' } = this.#options.git.orders.find(orderId) ?? {};
+    const wasForDay = terms?.order.tif === 'DAY' && isInNewYork(terms.contract);
+    // An order for a day that is over waits no more, however late the lists are: it may have been to cover a written option.
+    const hasEnded = wasForDay && isDayOver(Date.parse(timestamp), this.#options.clock.now());
+    if (!this.#absences.noteMissing(orderId, hasEnded ? listLagMs : undefined)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };

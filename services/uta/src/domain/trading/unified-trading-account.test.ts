@@ -785,6 +785,27 @@ describe('orders that were placed', () => {
     expect(pending()).toEqual(['new']);
   });
 
+  test.for([
+    ['DAY', 0],
+    ['GTC', 1],
+  ] as const)(
+    'and that the broker has forgotten after a night wait for some minutes more, unless their day is over: %s',
+    async ([tif, count]) => {
+      const { account, clock, push } = await open({ getOpenOrders: async () => [], getOrder: async () => undefined });
+      clock.set(15 * 60 * 60_000); // before the close in New York
+      const order = { nerithId: 'acct|AAPL', action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '1', tif } as const;
+      const { operation } = account.stagePlaceOrder(order);
+      if ('contract' in operation) operation.contract.exchange = 'SMART';
+      await push();
+      clock.set(20 * 60 * 60_000);
+      for (let look = 0; look < 4; look += 1) {
+        await account.orderSync.sync();
+        await clock.advance(30_000);
+      }
+      expect(account.git.getPendingOrderIds()).toHaveLength(count);
+    },
+  );
+
   test('and have filled get their price once the venue tells it', async () => {
     const { account, buyAt, push, broker, clock } = await open();
     buyAt(90, 2);
