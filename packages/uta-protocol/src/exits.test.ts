@@ -241,6 +241,15 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   expect(oversizedExits(orders, positions).map(({ order }) => orders.indexOf(order))).toEqual(marked);
 });
 
+test.for([
+  ['flat', undefined, []],
+  ['short by 3', 'short', [{ totalQuantity: '2' }]],
+] as const)('the stop of a waiting bid for 5, while its owner is %s', ([, side, told]) => {
+  const orders = [bid, stopAt(90)].map((one) => ({ contract, order: { action: 'SELL', totalQuantity: '5', ...one }, ...one }));
+  const positions = side ? [{ contract: Object.assign(new Contract(), contract), side, quantity: '3' }] : [];
+  expect(oversizedExits(orders, positions)).toMatchObject(told);
+});
+
 test.for<[what: string, stops: [size: string, price: number][], bidPrice: string, left: string[]]>([
   ['guards the next bid, too', [['6', 90]], '95', ['4']],
   ['guards no bid that lies below it', [['6', 90]], '85', ['2']],

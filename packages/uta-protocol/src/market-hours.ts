@@ -35,15 +35,13 @@ export const closedMarketWords = (nextOpening: string, { time }: NumberFormats):
 
 const newYorkTime = new Intl.DateTimeFormat('sv-SE', { timeZone: 'America/New_York', dateStyle: 'short', timeStyle: 'short' });
 const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
+const newYorkDay = (time: number): string => digitsOf(newYorkTime.format(time)).slice(0, 8);
 
 /** Whether the exchanges in New York have yet to close at this time of a day. Before some holidays they close earlier. */
 export const isBeforeClose = (time: number): boolean => digitsOf(newYorkTime.format(time)).slice(8) < '1600';
 
 /** Whether the exchanges in New York have closed for the day of an order that was sent then, before the close. */
-export function isDayOver(sentAt: number, now: number): boolean {
-  const dayOf = (time: number) => digitsOf(newYorkTime.format(time)).slice(0, 8);
-  return isBeforeClose(sentAt) && dayOf(now) > dayOf(sentAt);
-}
+export const isDayOver = (sentAt: number, now: number): boolean => isBeforeClose(sentAt) && newYorkDay(now) > newYorkDay(sentAt);
 
 /**
  * Whether the last day of an option or a future is over: of American options once their exchange has closed, else everywhere. Of some only the month is

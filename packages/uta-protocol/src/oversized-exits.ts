@@ -46,7 +46,10 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
   [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) =>
     ['SELL', 'BUY'].flatMap((action) => {
       const end = { contract: ofHolding[0]!.contract, action };
-      const held = Decimal.sum(0, ...positionsEndedBy({ ...end, order: end }, positions).map(({ quantity }) => decimalOrZero(quantity)));
+      const sizeFor = (side: string) =>
+        Decimal.sum(0, ...positionsEndedBy({ ...end, order: { action: side } }, positions).map(({ quantity }) => decimalOrZero(quantity)));
+      const held = sizeFor(action);
+      const below = held.isZero() ? sizeFor(action === 'SELL' ? 'BUY' : 'SELL') : zero; // what waits to be bought buys that back first
       const mayEnd = (one: O) => one.order.action === action && !one.attachedTo && !one.opensPosition;
       const entries = plainEntries(ofHolding, end);
       // As long as neither has filled, the upper order of a range may be to open a position, and be for more than the lower one.
@@ -54,7 +57,7 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
       const exits = ofHolding.filter((one) => mayEnd(one) && (held.gt(0) || (isExit(one) && !mayOpen(one))));
       if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
       const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
-      const rooms = new Map(findTooLarge(exits, held, entries).flatMap(({ group, room }) => group.map((one) => [one, room])));
+      const rooms = new Map(findTooLarge(exits, held.sub(below), entries).flatMap(({ group, room }) => group.map((one) => [one, room])));
       return exits.flatMap((order) => {
         const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
         if (!room) return [];
@@ -116,7 +119,7 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
     const isForHeld = group.every((one) => one.entryHasEnded);
     const room = isForHeld ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
     const isTooLarge = group.every(cannotOpenPosition)
-      ? (isForHeld ? held : whole).isZero() && !group.every((one) => one.endsWithPosition)
+      ? (isForHeld ? held : whole).lte(0) && !group.every((one) => one.endsWithPosition)
       : size.gt(room);
     if (isTooLarge) return [{ group, room }];
     taken = taken.add(Decimal.min(size, room));

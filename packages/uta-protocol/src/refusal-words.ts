@@ -37,7 +37,7 @@ const newsTitles: Partial<Record<ToldOutcome, string>> = { unknown: 'An order ha
 const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it guarded is held without it',
   stopReduced: 'The rest is held without one',
-  turnedOver: 'So you have a position in the other direction now. Close it, unless you want it',
+  turnedOver: 'That has opened a position, or made one larger. Close what you don’t want of it',
   stopTooLate: 'The exchange closes the position by itself before the price gets there. Move the stop closer to the price',
   stopPassed: 'It waits until the price is back, and guards nothing until then. You can close the position at the market',
   stopTooLarge:
