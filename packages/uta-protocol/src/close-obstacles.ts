@@ -13,6 +13,7 @@ import {
   ordersEnding,
   ordersReducing,
   ordersRefusing,
+  placeOnWay,
   placeOnWayToLoss,
   unfilledSumOfGroups,
   waitsForPrice,
@@ -35,6 +36,7 @@ import {
   type AnyOpenOrder,
   type PositionSize,
   type InstrumentName,
+  type WaitingOrder,
 } from './holding.ts';
 import { partsToCome } from './oversized-exits.ts';
 
@@ -100,6 +102,23 @@ export const exitsFromBefore = <O extends AnyOpenOrder>(orders: readonly O[], { 
   const hasEntry = ordersAdding(orders, end).length > 0;
   return ordersOutliving(orders, { ...end, rest: zero }).filter((one) => cannotOpenPosition(one) || (!hasEntry && isExit(one)));
 };
+
+/** The exits that are for more than is held, and would end what an order adds to that before its own exits do. */
+export function exitsBeforeOwn<O extends AnyOpenOrder>(
+  orders: readonly O[],
+  { contract, order, tpsl }: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>,
+  position: PositionSize,
+): O[] {
+  const end = { contract, action: endingSide(position) };
+  if (!tpsl || order.action === end.action) return [];
+  const loss = end.action === 'SELL' ? -1 : 1;
+  return [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => {
+    const isForMore = decimalIfSet(one.order.totalQuantity) === undefined || unfilledQuantity(one.order).gt(position.quantity);
+    const [way, own] = isStop(one) ? [loss, tpsl.stopLoss] : [-loss, tpsl.takeProfit];
+    const place = placeOnWay(one, way === 1 ? 1 : -1);
+    return isForMore && own !== undefined && Number.isFinite(place) && place > -way * Number(own.price);
+  });
+}
 
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
 export function exitsInTheWay<O extends AnyOpenOrder>(

@@ -28,6 +28,7 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   /** Those that are left of an earlier position, and would end the one that this order opens. */
   fromBefore: readonly BrokerOrder[];
   entriesAgainst: readonly BrokerOrder[];
+  exitsBeforeOwn: readonly BrokerOrder[];
   /** For more than this leaves to them. */
   exitsMadeTooLarge: readonly SizedOrder<BrokerOrder>[];
   /** Once the order has ended the position, since they came with its entry. */
@@ -69,6 +70,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     areLeftUnguarded,
     fromBefore,
     entriesAgainst,
+    exitsBeforeOwn,
     exitsToReduce,
     exitsMadeTooLarge,
     exitsOpeningLater,
@@ -111,6 +113,9 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,
     entriesAgainst.length > 0 &&
       `What waits on the other side would end this position, and its exits open a new one: ${ordersSentence(entriesAgainst, formats)}. Cancel it first.`,
+    exitsBeforeOwn.length > 0 &&
+      exitsOpeningLater.length === 0 &&
+      `What waits already would ${warned.side === 'BUY' ? 'sell' : 'buy back'} this, too, before its own exits do: ${ordersSentence(exitsBeforeOwn, formats)}.`,
     exitsOpeningLater.length > 0 && openingLaterWarning(operation, exitsOpeningLater, formats),
     ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
   ].filter((text) => typeof text === 'string');

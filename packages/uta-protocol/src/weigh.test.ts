@@ -1020,6 +1020,23 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95)), waitingOrder('2', 'SELL', 20, stop(80))] },
     /^What waits beside it goes on, and would open the position anew, without its stop: Buy 10 AAPL /,
   ],
+  ...(
+    [
+      ['a stop for all that is held', { order: { ...stopForWhole, action: 'SELL' } }, '80', true],
+      ['a stop for more than is held', { order: order('SELL', 9, stop(90)) }, '80', true],
+      ['a stop for what is held', { order: order('SELL', 5, stop(90)) }, '80', false],
+      ['a farther stop for all that is held', { order: { ...stopForWhole, action: 'SELL' } }, '95', false],
+    ] as const
+  ).map(([about, terms, price, isTold]): [string, object[], Account, RegExp, 'missing'?] => [
+    `more of a perpetual with a stop at ${price}, beside ${about} at 90`,
+    [placing('BUY', 2, {}, perpetual, { tpsl: { stopLoss: { price } } })],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [{ ...waitingOrder('1', 'SELL', 5, stop(90), { contract: perpetual, onlyReduces: true }), ...terms } as BrokerOrder],
+    },
+    /^What waits already would sell this, too, before its own exits do: Sell /,
+    ...(isTold ? ([] as const) : (['missing'] as const)),
+  ]),
   ...([undefined, '94'] as const).map((profit): [string, object[], Account, RegExp, 'missing'?] => [
     `a perpetual that he sells short beside a bid with exits at 93, with a take profit at ${profit}`,
     [placing('SELL', 5, {}, perpetual, { tpsl: { stopLoss: { price: '110' }, ...(profit && { takeProfit: { price: profit } }) } })],
