@@ -262,7 +262,7 @@ test.for<[what: string, stops: [size: string, price: number][], bidPrice: string
     '95',
     ['1'],
   ],
-])('the stop of a ladder of which a part is sold %s', ([, stops, bidPrice, left]) => {
+])('the stop of a ladder of which a part is sold %s, and goes once all is', ([, stops, bidPrice, left]) => {
   const traded = { ...contract, secType: 'CRYPTO_PERP' };
   const orders = stops.map(([totalQuantity, price], index) => ({
     contract: traded,
@@ -270,8 +270,9 @@ test.for<[what: string, stops: [size: string, price: number][], bidPrice: string
     order: { action: 'SELL', ...stopAt(price), totalQuantity },
   }));
   const nextBid = { contract: traded, orderId: 'bid', order: { action: 'BUY', orderType: 'LMT', lmtPrice: bidPrice, totalQuantity: '2' } };
-  const reduced = exitsToReduce([...orders, nextBid], { contract: traded, quantity: '2' }, { side: 'long', quantity: '4' });
-  expect(reduced.map(({ totalQuantity }) => totalQuantity)).toEqual(left);
+  const leftBy = (quantity: string) =>
+    exitsToReduce([...orders, nextBid], { contract: traded, quantity }, { side: 'long', quantity: '4' }).map((one) => one.totalQuantity);
+  expect([leftBy('2'), leftBy('4')]).toEqual([left, []]);
 });
 
 test('a stop that has become too large is to leave as much as the next one is for', () => {
