@@ -1862,6 +1862,21 @@ test('of a stop that is to trail only from a price on, the owner reads that it c
   );
 });
 
+test.for([false, true])(
+  'a stop for the shares of a written call is no reason to refuse a put for them, unless an agent sends alone: %j',
+  (unasked) => {
+    const call110 = option('C', 110);
+    const account = readingsOf({
+      held: [holding(100), heldOption(1, call110, 'short')],
+      orders: [waitingOrder('1', 'SELL', 100, stop(80))],
+      prices: { 'a|C110': '1', 'a|P90': '1' },
+      percent: 105,
+    });
+    const [purchase] = weigh([placing('BUY', 1, limit(1), put)] as never as Operations, { ...account, unasked }).operations;
+    expect(purchase?.verdict.says).toBe(unasked ? 'no' : 'yes');
+  },
+);
+
 test('a cancellation tells what it leaves without a stop, unless the same commit goes on with that', () => {
   const account = readingsOf({
     held: [holding(3, 'short'), holding(10)], // as an exchange may keep both

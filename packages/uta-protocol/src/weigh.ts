@@ -131,7 +131,7 @@ export class Weighing {
     this.#measures = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? {}, prices };
     const orders = valueOf(readings.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState }));
     this.#situation = { positions, orders };
-    this.#course = new WorstCourse(this.#situation, this.#measures);
+    this.#course = new WorstCourse(this.#situation, this.#measures, { keepsCover: readings.unasked !== true });
     this.#countedBefore = this.#course.positions;
     this.#heldBefore = (readings.tradesBack ?? []).reduce(positionsAfterFill, [...(positions ?? [])]);
     this.#pauses = pausesIn(readings);
@@ -296,7 +296,7 @@ export class Weighing {
       positions: otherSide.reduce(positionsAfterFill, [...positions]),
       orders: orders.filter((one) => !otherSide.includes(one)),
     };
-    const course = new WorstCourse(filled, this.#measures);
+    const course = new WorstCourse(filled, this.#measures, { keepsCover: this.#readings.unasked !== true });
     const growths = growthsBy(course, operation, resultingOrder, this.#heldBefore);
     const { limits, unasked } = this.#readings;
     return limitAnswer(limits, { operation, growths, unasked, pauses: this.#pausesFor(operation) }).says === 'yes';
