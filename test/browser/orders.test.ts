@@ -144,6 +144,8 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   }
   const { hash } = (await system.post(`${uta}/wallet/commit`, { message: 'Three' })).body as { hash: string };
   await page.getByText('The limit is 900.0% worse than the price now.').waitFor();
+  await page.getByText(/at 150\.00 USD or less · price now 100\.00 USD/).waitFor();
+  await pictured(page, 'plan-of-several');
   await system.post(`${uta}/wallet/reject`, { expectedPendingHash: hash });
 
   // What became of each order is told, however many there are and have come since.

@@ -233,9 +233,14 @@ function Operations({ weighed: { operations, cash, share, isLoading } }: { weigh
     <>
       <ol class="operations">
         {operations.map((one, index) => {
-          const { operation } = one;
+          const { operation, market, limit, priceUnit } = one;
           const { deed, price: at, terms, order } = one.words;
-          const rest = factLine(at, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order);
+          // A limit that the market has left behind lets only the others through.
+          const now =
+            market &&
+            limit &&
+            `${marketPriceName(market, one.resultingOrder).toLowerCase()} ${marketPriceWords(market, priceUnit, wordFormats())}`;
+          const rest = factLine(at, now, ...terms.map(({ name, text }) => `${name} ${text}`), instrumentOf(one), order);
           return (
             <li key={index}>
               <span>
