@@ -243,7 +243,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
 
   // What does not answer
-  [/^(?:No answer to \w+ within \d+s|No answer from the broker|\w+ timed out)$/, 'The broker gives no answer at the moment.'],
+  [
+    /^(?:No answer to \w+ within \d+s|No answer from the broker|\w+ timed out)(?:\.( .*))?$/s,
+    'The broker gives no answer at the moment.$1',
+  ],
   [
     /^(?:\w+ )?[A-Z]+ https?:\S+.*\b(?:fetch failed|timed out|socket hang up)\b.*$/s,
     'The exchange does not answer. Are you connected to the internet?',

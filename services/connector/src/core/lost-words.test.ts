@@ -11,12 +11,13 @@ const HOUR = 3_600_000;
 
 test('after days without the computer the owner reads which of his words no agent has got, also after a restart', async () => {
   await using home = await tempHome();
-  await using service = await openChatService({ home, connectors: { telegram: {}, slack: {} } });
+  await using service = await openChatService({ home, connectors: { telegram: {}, slack: {}, feishu: {} } });
   await service.host.start();
   const clock = manualClock();
   const told = () => service.chat().received;
   const first = watchForLostWords({ home: home.root, host: service.host, clock });
   await first.runNow();
+  await first.noteWords('telegram');
   clock.set(24.1 * HOUR);
   await first.runNow(); // all that he wrote meanwhile comes now
   clock.set(60 * HOUR);
@@ -29,6 +30,7 @@ test('after days without the computer the owner reads which of his words no agen
   await watchForLostWords({ home: home.root, host: service.host, clock }).runNow();
   await eventually(() => expect(told()).toHaveLength(2));
   expect(service.chat('slack').received).toEqual([]); // no agent answers there
+  expect(service.chat('feishu').received).toEqual([]); // he has never written there
 });
 
 test('what he has written a minute before the computer slept is not among what he reads that no agent has got', async () => {
@@ -69,6 +71,7 @@ test('so he does where the computer was on, and had no way to that chat', async 
   await using home = await tempHome();
   const clock = manualClock();
   const watch = watchForLostWords({ home: home.root, host: service.host, clock });
+  for (const id of ['telegram', 'feishu']) await watch.noteWords(id);
   for (const telegram of [true, false, false, false, true]) {
     isOnline.telegram = telegram;
     await watch.runNow();
