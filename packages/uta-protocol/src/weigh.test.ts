@@ -1015,7 +1015,14 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^What waits beside it goes on, and would open the position anew: Buy 10 AAPL .* at 95 USD or less.*, and 1 more for 10 shares\.$/,
   ],
   [
-    'the same with one stop for all, which the sale cancels',
+    'a sale of a part, once the stop is for the rest and the next bid',
+    [{ action: 'modifyOrder', orderId: '2', changes: { totalQuantity: '15' } }, closing(5)],
+    { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95)), waitingOrder('2', 'SELL', 20, stop(80))] },
+    /Cancel|Change its quantity/,
+    'missing',
+  ],
+  [
+    'a sale of all above a bid with one stop for both, which the sale cancels',
     [closing()],
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95)), waitingOrder('2', 'SELL', 20, stop(80))] },
     /^What waits beside it goes on, and would open the position anew, without its stop: Buy 10 AAPL /,

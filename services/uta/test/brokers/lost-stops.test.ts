@@ -730,3 +730,24 @@ test('a stop at Bybit is missed once it is cancelled, and not where its take pro
     bybit.setPrice(100);
   }
 });
+
+test('the stop of a ladder is for the lower bid again, too, once the sale of a part was refused, and goes on for it beside the next one', async () => {
+  await using opened = await openGateway({ cash: '100000' });
+  const { account, push } = opened;
+  const order = { nerithId: 'ibkr|265598', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT', totalQuantity: '4' });
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'LMT', lmtPrice: '95', totalQuantity: '2' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '6' });
+  const orderId = (await push()).submitted[2]?.orderId ?? '';
+  const sale = { nerithId: order.nerithId, qty: '2', cancelFirst: [], reduceFirst: [{ orderId, totalQuantity: '4' }] };
+  const sellPart = async () => {
+    const sold = await closeAtOnce(account, 'A part', sale, Infinity);
+    const stop = (await account.broker.getOpenOrders!())?.find(({ order: { action } }) => action === 'SELL');
+    return [sold.ok && sold.result.rejected.length, stop?.order.totalQuantity.toFixed()];
+  };
+  const closePosition = account.broker.closePosition.bind(account.broker);
+  account.broker.closePosition = async () => ({ success: false, error: 'Not now' });
+  expect(await sellPart()).toEqual([1, '6']);
+  account.broker.closePosition = closePosition;
+  expect(await sellPart()).toEqual([0, '4']);
+});

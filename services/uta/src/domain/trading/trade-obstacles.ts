@@ -5,7 +5,7 @@ import { resultIfWithin } from '@corvask/base/time-limit.ts';
 import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { exitsInTheWay, ordersInTheWayOfClose } from '@corvask/uta-protocol/close-obstacles.ts';
 import { crossingOrders } from '@corvask/uta-protocol/crossing-orders.ts';
-import { ordersRefusing } from '@corvask/uta-protocol/exits.ts';
+import { ordersAdding, ordersRefusing } from '@corvask/uta-protocol/exits.ts';
 import { endingSide, holdingKey, isAtMarket, isCancelledWith, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { withChanges } from '@corvask/uta-protocol/order-abilities.ts';
@@ -80,12 +80,14 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
   const closedText = isBesideWaiting ? besideWaitingText : hasWayMade ? waitsWithoutStopText : undefined;
   // Coins trade at any time.
   if (closedText && contract.secType !== 'CRYPTO' && !(await broker.getMarketClock()).isOpen) return closedText;
-  const listed = before.reduce(ordersLeftAfter, all).filter((one) => isWorking(one) && (isSuspect(one) || isUnread(one)));
+  const left = before.reduce(ordersLeftAfter, all).filter(isWorking);
+  const listed = left.filter((one) => isSuspect(one) || isUnread(one));
   if (listed.length === 0) return undefined;
   const problemBeside = (openOrders: OpenOrder[], held: readonly Position[]) => {
     const position = positionOf(held, contract);
     const [suspects, unread] = [openOrders.filter(isSuspect), openOrders.filter(isUnread)];
-    return obstacleProblem(trade, suspects, position) ?? outlivingProblem(trade, unread, position, isRead);
+    const entries = position ? ordersAdding(left, { contract, action: endingSide(position) }) : [];
+    return obstacleProblem(trade, suspects, position) ?? outlivingProblem(trade, { orders: unread, entries, position, isRead });
   };
   const asked = positionsAhead ?? broker.getPositions();
   const soon = await resultIfWithin(asked, maxPositionsMs, clock);
@@ -144,11 +146,19 @@ function obstacleProblem(trade: Trade, suspects: readonly OpenOrder[], position:
 }
 
 /** Why a close can't go out with orders that go on after it for more than is left: others than the owner has read of, or as they are changed before it. */
-function outlivingProblem(trade: Trade, orders: OpenOrder[], position: Position | undefined, isRead = false): string | undefined {
+function outlivingProblem(
+  trade: Trade,
+  {
+    orders,
+    entries,
+    position,
+    isRead = false,
+  }: { orders: OpenOrder[]; entries: OpenOrder[]; position: Position | undefined; isRead?: boolean | undefined },
+): string | undefined {
   if (trade.action !== 'closePosition') return undefined;
   // A stop and a profit that were placed apart come to more than is held before the sale, too: an agent makes each small enough, and is warned.
-  const counted = isRead ? [orders] : orders.map((one) => [one]);
-  const outliving = counted.flatMap((some) => ordersInTheWayOfClose(some, trade, position));
+  const counted = isRead ? [orders] : orders.map((one) => [one, ...entries.filter((entry) => entry !== one)]); // it may be for these, too
+  const outliving = counted.flatMap((some) => ordersInTheWayOfClose(some, trade, position)).filter((one) => orders.includes(one));
   if (outliving.length === 0) return undefined;
   // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
   return isRead
