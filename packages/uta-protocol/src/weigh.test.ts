@@ -1314,7 +1314,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'shares that are bought back beneath a written call',
     [placing('BUY', 100)],
     { held: [heldOption(1, call, 'short')], percent: 25 },
-    'Share of this account 190.0% → 100.0% after this order, your limit 25.0%',
+    'Share of this account 190.0% → 100.0% after this order, written options counted in full, your limit 25.0%',
   ],
   ['a call that is written at a limit', [placing('SELL', 1, limit(2), call)], { held: [holding(100)] }, 'At least 200.00 USD'],
   [
@@ -1627,7 +1627,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'its size, which is its strike at worst',
     [placing('SELL', 1, {}, put)],
     { last: '15', percent: 90 },
-    'Share of this account 90.0% after this order, your limit 90.0%',
+    'Share of this account 90.0% after this order, written options counted in full, your limit 90.0%',
   ],
   [
     'a put that is written in the place of shares past the limit',

@@ -67,7 +67,7 @@ export interface Weighed extends MissingReadings {
   /** Once all of it is carried out. */
   cash?: { now: Decimal; after: Decimal; currency: string } | undefined;
   /** The share of the account in the symbol of the only order, with the limit for it. */
-  share?: (PositionShare & { limit?: Decimal | undefined }) | undefined;
+  share?: (PositionShare & { limit?: Decimal | undefined; countsWritten: boolean }) | undefined;
   /** What becomes of orders while the exchanges are closed. */
   closedMarket?: string | undefined;
   /** What the operations close of that is held now. Undefined when it isn't known. */
@@ -269,7 +269,7 @@ export class Weighing {
       operations,
       total: totalOf(operations),
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
-      share: shareToTell(operations, this.#readings.limits),
+      share: shareToTell(operations, this.#readings.limits, valueOf(positions)),
       closedMarket:
         nextOpening && operations.some(waits)
           ? `${closedMarketWords(nextOpening, this.#formats)} ${trades.every(waits) ? 'Orders' : 'Some orders'} wait until then, and can be cancelled.`
@@ -431,13 +431,20 @@ export class Weighing {
 }
 
 /** The share of the account in the symbol of the only order, unless that makes it smaller. */
-function shareToTell(weighed: readonly WeighedOperation[], limits: AccountReadings['limits']): Weighed['share'] {
+function shareToTell(
+  weighed: readonly WeighedOperation[],
+  limits: AccountReadings['limits'],
+  positions: readonly HeldPosition[] = [],
+): Weighed['share'] {
   const [only, ...others] = weighed.filter(({ side }) => side !== undefined);
   const share = others.length === 0 ? only?.share : undefined;
   if (!only || !share || (only.side === 'BUY' ? only.onlyEnds : !(share.after.gt(share.before) && opensBesides(only.words))))
     return undefined;
   const setting = limits.find(({ type }) => type === 'max-position-size');
-  return { ...share, limit: setting && numberLimit('max-position-size', setting.options).div(100) };
+  const { contract, order } = only.resultingOrder ?? {};
+  const isWritten = (one: HeldPosition) => Boolean(one.contract.right) && one.side === 'short' && one.contract.symbol === contract?.symbol;
+  const countsWritten = (Boolean(contract?.right) && order?.action === 'SELL') || positions.some(isWritten);
+  return { ...share, countsWritten, limit: setting && numberLimit('max-position-size', setting.options).div(100) };
 }
 
 /** Whether the price of an order is reached already, so that it fills at once. A paper account looks at it only with the next price. */

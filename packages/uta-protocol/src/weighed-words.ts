@@ -121,11 +121,12 @@ export function marketPriceWords({ now, BUY, SELL, isWide }: MarketPrices, unit:
 
 /** How much of the account the position is, "0.0% → 12.5%", and what that counts. */
 export function shareWords(
-  { before, after, limit, includesOpenOrders }: NonNullable<Weighed['share']>,
+  { before, after, limit, includesOpenOrders, countsWritten }: NonNullable<Weighed['share']>,
   { share: part }: NumberFormats,
 ): { size: string; terms: string[]; isOverLimit: boolean } {
   const isOverLimit = limit !== undefined && after.gt(limit) && after.gt(before);
   const terms = [includesOpenOrders ? 'at worst, with orders that wait' : 'after this order'];
+  if (countsWritten) terms.push('written options counted in full');
   if (limit) terms.push(`${isOverLimit ? 'over your limit of' : 'your limit'} ${part(limit.toNumber())}`);
   const size = [...(before.gt(0.0005) ? [before] : []), after].map((one) => part(one.toNumber())).join(' → ');
   return { size, terms, isOverLimit };
