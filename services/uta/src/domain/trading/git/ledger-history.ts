@@ -63,7 +63,10 @@ export class LedgerHistory {
     const isGone = 'orderId' in operation && order && statusOf(newestOf(order)) === 'cancelled';
     if (isGone) return undefined; // a second try has cancelled it, or the broker itself
     const isLeftExit =
-      result.action === 'syncOrders' && order?.isExit && !positionOf(commit.stateAfter.positions, order.origin?.contract ?? {});
+      result.action === 'syncOrders' &&
+      order?.isExit &&
+      !this.ledgerOrders.isForEntry(order) &&
+      !positionOf(commit.stateAfter.positions, order.origin?.contract ?? {});
     if (isLeftExit && newest.status === 'rejected') return undefined; // there was nothing for it to end
     // That a stop could not come back yet is told by the commit that has lost it.
     if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;

@@ -523,6 +523,16 @@ test.for([true, false])(
   },
 );
 
+test('a stop that the broker refuses while the bid that it is for waits is told, although nothing is held yet', async () => {
+  const git = ledger();
+  const waiting = `order-${orders + 1}`;
+  await pushAll(git, placeOperation('BUY', 10, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(95) }));
+  await pushAll(git, placeOperation('SELL', 10, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) }));
+  await git.sync([orderUpdate(`order-${orders}`, 'AAPL', 'rejected')], state);
+  expect(git.getPendingOrderIds().map(({ orderId }) => orderId)).toEqual([waiting]);
+  expect(git.status().refused?.[0]?.outcomes).toEqual(['refused']);
+});
+
 test('a cancellation that was refused is told until the order is gone', async () => {
   const cancellations = [
     { success: false, error: 'busy' },
