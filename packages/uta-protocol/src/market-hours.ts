@@ -40,8 +40,11 @@ const newYorkDay = (time: number): string => digitsOf(newYorkTime.format(time)).
 /** Whether the exchanges in New York have yet to close at this time of a day. Before some holidays they close earlier. */
 export const isBeforeClose = (time: number): boolean => digitsOf(newYorkTime.format(time)).slice(8) < '1600';
 
-/** Whether the exchanges in New York have closed for the day of an order that was sent then, before the close. */
-export const isDayOver = (sentAt: number, now: number): boolean => isBeforeClose(sentAt) && newYorkDay(now) > newYorkDay(sentAt);
+const isWeekend = (time: number): boolean => [0, 6].includes(new Date(newYorkTime.format(time).slice(0, 10)).getUTCDay());
+
+/** Whether the exchanges in New York have closed for the day of an order that was sent then, before the close. What is sent at a weekend is for Monday. */
+export const isDayOver = (sentAt: number, now: number): boolean =>
+  isBeforeClose(sentAt) && !isWeekend(sentAt) && newYorkDay(now) > newYorkDay(sentAt);
 
 /**
  * Whether the last day of an option or a future is over: of American options once their exchange has closed, else everywhere. Of some only the month is
