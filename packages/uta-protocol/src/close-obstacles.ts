@@ -13,7 +13,7 @@ import {
   ordersEnding,
   ordersReducing,
   ordersRefusing,
-  placeOnWay,
+  placesOnWayTo,
   placeOnWayToLoss,
   unfilledSumOfGroups,
   waitsForPrice,
@@ -36,7 +36,6 @@ import {
   type AnyOpenOrder,
   type PositionSize,
   type InstrumentName,
-  type WaitingOrder,
 } from './holding.ts';
 import { partsToCome } from './oversized-exits.ts';
 
@@ -109,20 +108,20 @@ export const exitsFromBefore = <O extends AnyOpenOrder>(orders: readonly O[], { 
   return ordersOutliving(orders, { ...end, rest: zero }).filter((one) => cannotOpenPosition(one) || (!hasEntry && isExit(one)));
 };
 
-/** The exits that are for more than is held, and would end what an order adds to that before its own exits do. */
-export function exitsBeforeOwn<O extends AnyOpenOrder>(
-  orders: readonly O[],
-  { contract, order, tpsl }: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>,
-  position: PositionSize,
-): O[] {
-  const end = { contract, action: endingSide(position) };
-  if (!tpsl || order.action === end.action) return [];
-  const loss = end.action === 'SELL' ? -1 : 1;
+/** The exits that are for more than is held or planned beside it, and would end what an order adds to that before its own exits do. */
+export function exitsBeforeOwn<O extends AnyOpenOrder>(orders: readonly O[], added: AnyOpenOrder, position: PositionSize): O[] {
+  const end = { contract: added.contract, action: endingSide(position) };
+  if (!added.tpsl || added.order.action === end.action) return [];
+  const toCome = partsToCome(orders, end);
   return [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => {
-    const isForMore = decimalIfSet(one.order.totalQuantity) === undefined || unfilledQuantity(one.order).gt(position.quantity);
-    const [way, own] = isStop(one) ? [loss, tpsl.stopLoss] : [-loss, tpsl.takeProfit];
-    const place = placeOnWay(one, way === 1 ? 1 : -1);
-    return isForMore && own !== undefined && Number.isFinite(place) && place > -way * Number(own.price);
+    const isForAll = decimalIfSet(one.order.totalQuantity) === undefined;
+    const isForMore =
+      isForAll ||
+      unfilledQuantity(one.order)
+        .sub(toCome.get(one) ?? 0)
+        .gt(position.quantity);
+    const { place, ownExit = Infinity, entry } = placesOnWayTo(one, added);
+    return isForMore && Number.isFinite(place) && place > ownExit && place <= entry;
   });
 }
 

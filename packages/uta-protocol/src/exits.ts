@@ -128,12 +128,18 @@ const hasExitsForAll = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): boo
 export const entriesWithExits = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>
   ordersAdding(orders, end).filter((one) => hasExitsForAll(orders, one));
 
-/** The entries with exits that would end what an order opens, and then open another position by these. In a range its own take profit comes first. */
-export const entriesAgainst = <O extends AnyOpenOrder>(orders: readonly O[], { contract, order: { action }, tpsl }: AnyOpenOrder): O[] =>
-  entriesWithExits(orders, { contract, action }).filter(({ order }) => {
-    const profit = decimalIfSet(tpsl?.takeProfit?.price);
-    const limit = order.orderType === 'LMT' ? decimalIfSet(order.lmtPrice) : undefined;
-    return !profit || !limit || !(action === 'SELL' ? profit.gt(limit) : profit.lt(limit));
+/** On the price's way to an order that would end what a new one opens: where that waits, and where the new one's own exit and itself do. */
+export function placesOnWayTo(one: AnyOpenOrder, added: AnyOpenOrder): { place: number; ownExit: number | undefined; entry: number } {
+  const way = isStop(one) === (added.order.action === 'BUY') ? -1 : 1;
+  const exit = isStop(one) ? added.tpsl?.stopLoss : added.tpsl?.takeProfit;
+  return { place: placeOnWay(one, way), ownExit: exit && -way * Number(exit.price), entry: placeOnWay(added, way) };
+}
+
+/** The entries with exits that would end what an order opens, and then open another position by these. Its own exit may come first, as in a range. */
+export const entriesAgainst = <O extends AnyOpenOrder>(orders: readonly O[], added: AnyOpenOrder): O[] =>
+  entriesWithExits(orders, { contract: added.contract, action: added.order.action }).filter((one) => {
+    const { place, ownExit = -Infinity } = placesOnWayTo(one, added);
+    return ownExit <= place;
   });
 
 /** What an order has filled while it goes on waiting: its exits, which are for all of it, may end that although it was sold before. */

@@ -61,7 +61,7 @@ export interface AnyOpenOrder extends Partial<Omit<OpenOrder, 'contract' | 'orde
     parentId?: number;
   };
   cancelledWith?: readonly string[];
-  tpsl?: { takeProfit?: { price: string }; stopLoss?: object } | undefined;
+  tpsl?: { takeProfit?: { price: string }; stopLoss?: { price: string } } | undefined;
 }
 
 export type WaitingOrder = Omit<JsonForm<OpenOrder>, 'orderState' | 'avgFillPrice'>;

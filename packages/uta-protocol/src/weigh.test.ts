@@ -1044,6 +1044,33 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^What waits already would sell this, too, before its own exits do: Sell /,
     ...(isTold ? ([] as const) : (['missing'] as const)),
   ]),
+  [
+    'a lower bid with a stop of its own, which fills after the stop for all that is held',
+    [placing('BUY', 2, limit(85), perpetual, { tpsl: { stopLoss: { price: '80' } } })],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [{ ...perpetualStop, order: { ...stopForWhole, action: 'SELL' }, onlyReduces: true } as BrokerOrder],
+    },
+    /^What waits already would sell this/,
+    'missing',
+  ],
+  [
+    'more with a stop of its own, beside a bid and one stop for that and what is held',
+    [placing('BUY', 2, {}, perpetual, { tpsl: { stopLoss: { price: '80' } } })],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [perpetualBid, { ...perpetualStop, order: order('SELL', 10, stop(90)) } as BrokerOrder],
+    },
+    /^What waits already would sell this/,
+    'missing',
+  ],
+  [
+    'a breakout to buy, with a stop that ends it before the price comes to the one to sell short',
+    [placing('BUY', 5, stop(110), perpetual, { tpsl: { stopLoss: { price: '105' } } })],
+    { orders: [waitingOrder('1', 'SELL', 5, stop(90), { contract: perpetual, tpsl: { stopLoss: { price: '95' } } })] },
+    /^What waits on the other side would end this position/,
+    'missing',
+  ],
   ...([undefined, '94'] as const).map((profit): [string, object[], Account, RegExp, 'missing'?] => [
     `a perpetual that he sells short beside a bid with exits at 93, with a take profit at ${profit}`,
     [placing('SELL', 5, {}, perpetual, { tpsl: { stopLoss: { price: '110' }, ...(profit && { takeProfit: { price: profit } }) } })],
