@@ -1911,6 +1911,20 @@ test.for([false, true])(
   },
 );
 
+test.for([
+  ['a stop', stop(80), 'yes'],
+  ['a sale at the market, which waits for the exchange to open', {}, 'no'],
+] as const)('whether the shares cover another call by the limit of their owner, beside %s', ([, terms, says]) => {
+  const account = readingsOf({
+    held: [holding(100)],
+    orders: [waitingOrder('1', 'SELL', 100, terms)],
+    prices: { 'a|C110': '1' },
+    percent: 15,
+  });
+  const [sale] = weigh([placing('SELL', 1, limit(1), option('C', 110))] as never as Operations, account).operations;
+  expect(sale?.verdict.says).toBe(says);
+});
+
 test('a cancellation tells what it leaves without a stop, unless the same commit goes on with that', () => {
   const account = readingsOf({
     held: [holding(3, 'short'), holding(10)], // as an exchange may keep both
