@@ -1065,6 +1065,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'more with a stop of its own, before the same commit cancels the one for all',
+    [placing('BUY', 2, {}, perpetual, { tpsl: { stopLoss: { price: '80' } } }), { action: 'cancelOrder', orderId: 'stop' }],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [{ ...perpetualStop, order: { ...stopForWhole, action: 'SELL' }, onlyReduces: true } as BrokerOrder],
+    },
+    /What waits already would sell this/,
+    'missing',
+  ],
+  [
     'a breakout to buy, with a stop that ends it before the price comes to the one to sell short',
     [placing('BUY', 5, stop(110), perpetual, { tpsl: { stopLoss: { price: '105' } } })],
     { orders: [waitingOrder('1', 'SELL', 5, stop(90), { contract: perpetual, tpsl: { stopLoss: { price: '95' } } })] },

@@ -229,7 +229,10 @@ export class Weighing {
       ordersLeft,
       areLeftUnguarded: ordersInTheWay.some(isStop) && ordersLeft.some((one) => !hasExits(orders, one)),
       entriesAgainst: this.#entriesAgainst(weighed),
-      exitsBeforeOwn: position && weighed.resultingOrder ? exitsBeforeOwn(orders, weighed.resultingOrder, position) : [],
+      exitsBeforeOwn:
+        position && weighed.resultingOrder
+          ? exitsBeforeOwn(orders, weighed.resultingOrder, position).filter((one) => !this.#isSizedNext(one))
+          : [],
       fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
       exitsOpeningLater: position ? this.#exitsOpeningLater(weighed, position).filter((one) => !this.#isSizedNext(one)) : [],
     };
