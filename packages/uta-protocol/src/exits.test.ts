@@ -250,26 +250,28 @@ test.for([
   expect(oversizedExits(orders, positions)).toMatchObject(told);
 });
 
-test.for<[what: string, stops: [size: string, price: number][], bidPrice: string, left: string[]]>([
-  ['guards the next bid, too', [['6', 90]], '95', ['4']],
-  ['guards no bid that lies below it', [['6', 90]], '85', ['2']],
+test.for<[what: string, stops: [size: string, price: number][], bidTerms: object, left: string[]]>([
+  ['guards the next bid, too', [['6', 90]], limit(95), ['4']],
+  ['guards no bid that lies below it', [['6', 90]], limit(85), ['2']],
+  ['guards no bid that it was not for before', [['4', 90]], limit(95), ['2']],
+  ['guards no bid that is cancelled for the sale', [['6', 90]], limit(95, { refusesOtherSide: true }), ['2']],
   [
     'makes room beside another one that guards the bid',
     [
       ['3', 90],
       ['3', 92],
     ],
-    '95',
+    limit(95),
     ['1'],
   ],
-])('the stop of a ladder of which a part is sold %s, and goes once all is', ([, stops, bidPrice, left]) => {
+])('the stop of a ladder of which a part is sold %s, and goes once all is', ([, stops, bidTerms, left]) => {
   const traded = { ...contract, secType: 'CRYPTO_PERP' };
   const orders = stops.map(([totalQuantity, price], index) => ({
     contract: traded,
     orderId: String(index),
     order: { action: 'SELL', ...stopAt(price), totalQuantity },
   }));
-  const nextBid = { contract: traded, orderId: 'bid', order: { action: 'BUY', orderType: 'LMT', lmtPrice: bidPrice, totalQuantity: '2' } };
+  const nextBid = { contract: traded, orderId: 'bid', order: { action: 'BUY', totalQuantity: '2', ...bidTerms }, ...bidTerms };
   const leftBy = (quantity: string) =>
     exitsToReduce([...orders, nextBid], { contract: traded, quantity }, { side: 'long', quantity: '4' }).map((one) => one.totalQuantity);
   expect([leftBy('2'), leftBy('4')]).toEqual([left, []]);

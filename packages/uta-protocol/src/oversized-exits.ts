@@ -145,19 +145,22 @@ function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O
 const exitsWithoutRoom = <O extends AnyOpenOrder>(orders: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] =>
   waysOf(orders, entries).flatMap(({ exits, ...course }) => exitsFindingTooLittle(exits, { held, ...course }));
 
-/** Of the exits of a position, the part that is for what the price opens on its way to them: the stop of a ladder is for its lower bids, too. */
-export function partsToCome<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): ReadonlyMap<O, Decimal> {
+/**
+ * Of the exits of a position, the part that is for what the price opens on its way to them: the stop of a ladder is for its lower bids, too. Those that are
+ * for no more than was `held` when they were placed are for that alone.
+ */
+export function partsToCome<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd, held: Decimal = zero): ReadonlyMap<O, Decimal> {
   const parts = new Map<O, Decimal>();
   const waiting = end.contract.secType === 'CRYPTO' ? [] : plainEntries(orders, end); // of coins no exchange takes a stop for more than is there
   if (waiting.length === 0) return parts;
   for (const { exits, entries, way } of waysOf([...ordersEnding(orders, end), ...ordersReducing(orders, end)], waiting)) {
     const toCome = inTurn(entries, way);
-    let left = zero;
+    let [left, more] = [zero, Decimal.max(0, unfilledSumOfGroups(exits).sub(held))];
     for (const { group, size, place } of inTurn(exits, way)) {
       while (toCome[0] && toCome[0].place >= place) left = left.add(toCome.shift()!.size);
-      const part = Decimal.min(size, left);
+      const part = Decimal.min(size, left, more);
       for (const one of group) parts.set(one, part);
-      left = left.sub(part);
+      [left, more] = [left.sub(part), more.sub(part)];
     }
   }
   return parts;

@@ -167,6 +167,7 @@ export class Weighing {
     const limited = { operation, growths, unasked: this.#readings.unasked, pauses: this.#pausesFor(operation) };
     const verdict = limitAnswer(this.#readings.limits, limited);
     const close = closeOf(operation, position);
+    const areSized = this.#operations.slice(0, this.#weighed.length).some(sizesOrder);
     // For a purchase that the owner's own limit refuses nothing is cancelled.
     const makingWay = operation.action === 'placeOrder' && verdict.says !== 'no' ? ordersMakingWay(orders ?? [], operation, position) : [];
     const weighed = {
@@ -175,8 +176,8 @@ export class Weighing {
       resultingOrder,
       words,
       position,
-      ordersInTheWay: position && close ? ordersInTheWayOfClose(orders ?? [], close, position) : [],
-      exitsToReduce: position && close ? exitsToReduce(orders ?? [], close, position, { quantityStep }) : [],
+      ordersInTheWay: position && close ? ordersInTheWayOfClose(orders ?? [], close, position, { areSized }) : [],
+      exitsToReduce: position && close ? exitsToReduce(orders ?? [], close, position, { quantityStep, areSized }) : [],
       ordersMakingWay: makingWay,
       verdict,
       share: typeof share === 'string' ? undefined : share,
@@ -463,6 +464,8 @@ function isPriceReached(order: Extract<JsonOperation, { action: 'placeOrder' }>[
 /** Whether an exchange keeps coins for a sale that waits, and sells them to nobody else meanwhile. */
 const keepsCoins = ({ contract, order, keepsNothing }: BrokerOrder): boolean =>
   contract.secType === 'CRYPTO' && order.action === 'SELL' && !keepsNothing;
+
+const sizesOrder = (one: JsonOperation): boolean => one.action === 'modifyOrder' && one.changes.totalQuantity !== undefined;
 
 /** What an operation closes, also where it is written as an order. */
 const closeOf = (operation: JsonOperation, position: HeldPosition | null | undefined) =>

@@ -731,23 +731,51 @@ test('a stop at Bybit is missed once it is cancelled, and not where its take pro
   }
 });
 
-test('the stop of a ladder is for the lower bid again, too, once the sale of a part was refused, and goes on for it beside the next one', async () => {
-  await using opened = await openGateway({ cash: '100000' });
+/** Four shares at Interactive Brokers with a stop, and a bid for two more above that. */
+async function openLadder(stopSize: string) {
+  const opened = await openGateway({ cash: '100000' });
   const { account, push } = opened;
   const order = { nerithId: 'ibkr|265598', tif: 'GTC' } as const;
   account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT', totalQuantity: '4' });
   account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'LMT', lmtPrice: '95', totalQuantity: '2' });
-  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '6' });
-  const orderId = (await push()).submitted[2]?.orderId ?? '';
-  const sale = { nerithId: order.nerithId, qty: '2', cancelFirst: [], reduceFirst: [{ orderId, totalQuantity: '4' }] };
-  const sellPart = async () => {
-    const sold = await closeAtOnce(account, 'A part', sale, Infinity);
-    const stop = (await account.broker.getOpenOrders!())?.find(({ order: { action } }) => action === 'SELL');
-    return [sold.ok && sold.result.rejected.length, stop?.order.totalQuantity.toFixed()];
-  };
-  const closePosition = account.broker.closePosition.bind(account.broker);
-  account.broker.closePosition = async () => ({ success: false, error: 'Not now' });
-  expect(await sellPart()).toEqual([1, '6']);
-  account.broker.closePosition = closePosition;
-  expect(await sellPart()).toEqual([0, '4']);
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: stopSize });
+  const stopId = (await push()).submitted[2]?.orderId ?? '';
+  const sizeOfStop = async () =>
+    (await account.broker.getOpenOrders!())?.find(({ order: { action } }) => action === 'SELL')?.order.totalQuantity.toFixed();
+  return { ...opened, nerithId: order.nerithId, stopId, sizeOfStop, [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose]() };
+}
+
+test.for([false, true])(
+  'the stop of a ladder is for the lower bid again, too, once the sale of a part was refused, and goes on for it beside the next one; bid from elsewhere: %s',
+  async (isElsewhere) => {
+    await using opened = await openLadder('6');
+    const { account, nerithId, stopId, sizeOfStop } = opened;
+    const getOpenOrders = account.broker.getOpenOrders!.bind(account.broker);
+    account.broker.getOpenOrders = async (contract) =>
+      (await getOpenOrders(contract))?.map((one) =>
+        isElsewhere && one.order.action === 'BUY' ? { ...one, notCancellableHere: true as const } : one,
+      );
+    const sale = { nerithId, qty: '2', cancelFirst: [], reduceFirst: [{ orderId: stopId, totalQuantity: '4' }] };
+    const sellPart = async () => {
+      const sold = await closeAtOnce(account, 'A part', sale, Infinity);
+      return [sold.ok && sold.result.rejected.length, await sizeOfStop()];
+    };
+    const closePosition = account.broker.closePosition.bind(account.broker);
+    account.broker.closePosition = async () => ({ success: false, error: 'Not now' });
+    expect(await sellPart()).toEqual([1, '6']);
+    account.broker.closePosition = closePosition;
+    expect(await sellPart()).toEqual([0, '4']);
+  },
+);
+
+test('a stop for no more than was held is for no bid once a part is sold: it would open a position if that ended unfilled', async () => {
+  await using asAgent = await openLadder('4');
+  asAgent.account.stageClosePosition({ nerithId: asAgent.nerithId, qty: '2' });
+  const [sale] = (await asAgent.push()).submitted;
+  expect(sale?.orderState?.warningText).toContain(`Change their quantity to 2, or they open a new position: ${asAgent.stopId}`);
+
+  await using asOwner = await openLadder('4');
+  const { account, nerithId, stopId, sizeOfStop } = asOwner;
+  const sold = await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst: [stopId] }, Infinity);
+  expect([sold.ok, await sizeOfStop()]).toEqual([true, '2']);
 });

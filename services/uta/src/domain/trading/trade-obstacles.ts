@@ -157,8 +157,13 @@ function outlivingProblem(
 ): string | undefined {
   if (trade.action !== 'closePosition') return undefined;
   // A stop and a profit that were placed apart come to more than is held before the sale, too: an agent makes each small enough, and is warned.
-  const counted = isRead ? [orders] : orders.map((one) => [one, ...entries.filter((entry) => entry !== one)]); // it may be for these, too
-  const outliving = counted.flatMap((some) => ordersInTheWayOfClose(some, trade, position)).filter((one) => orders.includes(one));
+  // Each may be for what is yet to be opened, too, also by an order that was placed elsewhere.
+  const counted = isRead
+    ? [[...orders, ...entries.filter((one) => one.notCancellableHere)]]
+    : orders.map((one) => [one, ...entries.filter((entry) => entry !== one)]);
+  const outliving = counted
+    .flatMap((some) => ordersInTheWayOfClose(some, trade, position, { areSized: true }))
+    .filter((one) => orders.includes(one));
   if (outliving.length === 0) return undefined;
   // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
   return isRead
