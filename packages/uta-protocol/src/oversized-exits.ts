@@ -147,15 +147,21 @@ const exitsWithoutRoom = <O extends AnyOpenOrder>(orders: readonly O[], held: De
 
 /**
  * Of the exits of a position, the part that is for what the price opens on its way to them: the stop of a ladder is for its lower bids, too. Those that are
- * for no more than was `held` when they were placed are for that alone.
+ * for no more than is `held` are for that alone, as they were before a plan changed them (`ordersBefore`).
  */
-export function partsToCome<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd, held: Decimal = zero): ReadonlyMap<O, Decimal> {
+export function partsToCome<O extends AnyOpenOrder>(
+  orders: readonly O[],
+  end: PositionEnd,
+  { held = zero, ordersBefore = orders }: { held?: Decimal; ordersBefore?: readonly AnyOpenOrder[] | undefined } = {},
+): ReadonlyMap<O, Decimal> {
   const parts = new Map<O, Decimal>();
   const waiting = end.contract.secType === 'CRYPTO' ? [] : plainEntries(orders, end); // of coins no exchange takes a stop for more than is there
   if (waiting.length === 0) return parts;
-  for (const { exits, entries, way } of waysOf([...ordersEnding(orders, end), ...ordersReducing(orders, end)], waiting)) {
+  const exitsIn = <Order extends AnyOpenOrder>(some: readonly Order[]) => [...ordersEnding(some, end), ...ordersReducing(some, end)];
+  const waysBefore = waysOf(exitsIn(ordersBefore), []);
+  for (const [index, { exits, entries, way }] of waysOf(exitsIn(orders), waiting).entries()) {
     const toCome = inTurn(entries, way);
-    let [left, more] = [zero, Decimal.max(0, unfilledSumOfGroups(exits).sub(held))];
+    let [left, more] = [zero, Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(held))];
     for (const { group, size, place } of inTurn(exits, way)) {
       while (toCome[0] && toCome[0].place >= place) left = left.add(toCome.shift()!.size);
       const part = Decimal.min(size, left, more);

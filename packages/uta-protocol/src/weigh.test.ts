@@ -1022,6 +1022,20 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a sale of a part, once the stop fits, beside a profit for all that is held',
+    [{ action: 'modifyOrder', orderId: '2', changes: { totalQuantity: '15' } }, closing(5)],
+    {
+      held: [holding(10)],
+      orders: [
+        waitingOrder('1', 'BUY', 20, limit(95)),
+        waitingOrder('2', 'SELL', 20, stop(80)),
+        waitingOrder('3', 'BUY', 5, stop(105)),
+        waitingOrder('4', 'SELL', 10, limit(120)),
+      ],
+    },
+    /Another order would be for more than is left.* Cancel it first: Sell 10 AAPL .* at 120 USD or more/,
+  ],
+  [
     'a sale of all above a bid with one stop for both, which the sale cancels',
     [closing()],
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(95)), waitingOrder('2', 'SELL', 20, stop(80))] },

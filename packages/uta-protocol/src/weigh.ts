@@ -103,6 +103,7 @@ export class Weighing {
 
   // What the operations so far leave to the next one.
   #situation: Situation;
+  readonly #ordersBefore: Situation['orders'];
   readonly #course: WorstCourse;
   readonly #heldBefore: readonly HeldPosition[];
   /** With the options that were bought at the market before, and wait for their exchange to open. */
@@ -131,6 +132,7 @@ export class Weighing {
     this.#measures = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? {}, prices };
     const orders = valueOf(readings.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState }));
     this.#situation = { positions, orders };
+    this.#ordersBefore = orders;
     this.#course = new WorstCourse(this.#situation, this.#measures, { keepsCover: readings.unasked !== true });
     this.#countedBefore = this.#course.positions;
     this.#heldBefore = (readings.tradesBack ?? []).reduce(positionsAfterFill, [...(positions ?? [])]);
@@ -167,7 +169,6 @@ export class Weighing {
     const limited = { operation, growths, unasked: this.#readings.unasked, pauses: this.#pausesFor(operation) };
     const verdict = limitAnswer(this.#readings.limits, limited);
     const close = closeOf(operation, position);
-    const areSized = this.#operations.slice(0, this.#weighed.length).some(sizesOrder);
     // For a purchase that the owner's own limit refuses nothing is cancelled.
     const makingWay = operation.action === 'placeOrder' && verdict.says !== 'no' ? ordersMakingWay(orders ?? [], operation, position) : [];
     const weighed = {
@@ -176,8 +177,9 @@ export class Weighing {
       resultingOrder,
       words,
       position,
-      ordersInTheWay: position && close ? ordersInTheWayOfClose(orders ?? [], close, position, { areSized }) : [],
-      exitsToReduce: position && close ? exitsToReduce(orders ?? [], close, position, { quantityStep, areSized }) : [],
+      ordersInTheWay: position && close ? ordersInTheWayOfClose(orders ?? [], close, position, { ordersBefore: this.#ordersBefore }) : [],
+      exitsToReduce:
+        position && close ? exitsToReduce(orders ?? [], close, position, { quantityStep, ordersBefore: this.#ordersBefore }) : [],
       ordersMakingWay: makingWay,
       verdict,
       share: typeof share === 'string' ? undefined : share,
@@ -464,8 +466,6 @@ function isPriceReached(order: Extract<JsonOperation, { action: 'placeOrder' }>[
 /** Whether an exchange keeps coins for a sale that waits, and sells them to nobody else meanwhile. */
 const keepsCoins = ({ contract, order, keepsNothing }: BrokerOrder): boolean =>
   contract.secType === 'CRYPTO' && order.action === 'SELL' && !keepsNothing;
-
-const sizesOrder = (one: JsonOperation): boolean => one.action === 'modifyOrder' && one.changes.totalQuantity !== undefined;
 
 /** What an operation closes, also where it is written as an order. */
 const closeOf = (operation: JsonOperation, position: HeldPosition | null | undefined) =>

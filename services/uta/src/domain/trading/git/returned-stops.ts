@@ -138,7 +138,7 @@ function toComeFor(
 ): Decimal {
   const end = { contract: stop.contract, action: stop.order.action };
   const before = positionsBefore.find(({ contract }) => holdingKey(contract) === holdingKey(stop.contract));
-  return partsToCome<LedgerOrder>([...others, stop], end, toDecimal(before?.quantity).abs()).get(stop) ?? new Decimal(0);
+  return partsToCome<LedgerOrder>([...others, stop], end, { held: toDecimal(before?.quantity).abs() }).get(stop) ?? new Decimal(0);
 }
 
 /**
