@@ -135,8 +135,8 @@ export class WorstCourse {
     const worthIf = (filled: Side) =>
       this.worthOf(side.contract, (one) => {
         if (one === own) return [one.sizeAfter(sideOf(side))];
-        const mayBeSold = one.size.gt(0) && one.sizeAfter('short').gte(0) && !one.sales.isSureToFill;
-        if (this.#keepsCover && isShare(one) && filled === 'short' && mayBeSold) return [one.size];
+        const mayKeep = this.#keepsCover && isShare(one) && filled === 'short' && one.size.gt(0);
+        if (mayKeep && one.sizeAfter('short').gte(0) && !one.sales.isSureToFill) return [one.size];
         const isOneSided = isShare(one) || (Boolean(one.contract.right) && bound === 'atLeast');
         return (isOneSided ? [filled] : sides).map((each) => one.sizeAfter(each));
       });

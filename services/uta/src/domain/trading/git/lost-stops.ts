@@ -183,7 +183,7 @@ export class LostStops {
     const results = commit.results.map((result, index) => {
       const order = this.#orders.orderNamedBy(commit, index);
       const { warningText, ...orderState } = result.orderState ?? { status: '' };
-      if (this.#namesEndedOrders(warningText)) return { ...result, orderState };
+      if (warningText && this.#namesEndedOrders(warningText)) return { ...result, orderState };
       const isReadSince = (order?.endedAt ?? 0) < this.#lastPlace;
       if (!order || !isStopWarning(warningText) || !isReadSince) return result;
       const position = this.#positionEndedBy(order);
@@ -195,7 +195,7 @@ export class LostStops {
   }
 
   /** Whether a text names orders at its end, and of these and those that it names before none waits any more. */
-  #namesEndedOrders(text = ''): boolean {
+  #namesEndedOrders(text: string): boolean {
     const named = text.split('. ').map((sentence) =>
       sentence
         .slice(sentence.lastIndexOf(': ') + 2)
