@@ -533,17 +533,20 @@ test('a stop that the broker refuses while the bid that it is for waits is told,
   expect(git.status().refused?.[0]?.outcomes).toEqual(['refused']);
 });
 
-test('a cancellation that was refused is told until the order is gone', async () => {
-  const cancellations = [
+test.for<[string, Operation]>([
+  ['cancellation', { action: 'cancelOrder', orderId: '1' }],
+  ['change', { action: 'modifyOrder', orderId: '1', changes: { totalQuantity: new Decimal(2) } }],
+])('a %s that was refused is told until a second try has made it', async ([, operation]) => {
+  const answers = [
+    { success: true, orderId: '1', orderState: { status: 'Submitted' } },
     { success: false, error: 'busy' },
-    { success: true, orderState: { status: 'Cancelled' } },
+    { success: true, orderState: { status: operation.action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } },
   ];
-  const placed = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
-  const git = ledger({ executeOperation: async ({ action }) => (action === 'placeOrder' ? placed : cancellations.shift()) });
+  const git = ledger({ executeOperation: async () => answers.shift() });
   await pushAll(git, placeOperation('BUY', 1));
-  await pushAll(git, { action: 'cancelOrder', orderId: '1' });
+  await pushAll(git, operation);
   expect(git.status().refused).toMatchObject([{ outcomes: ['refused'] }]);
-  await pushAll(git, { action: 'cancelOrder', orderId: '1' });
+  await pushAll(git, operation);
   expect(git.status().refused).toBeUndefined();
 });
 
