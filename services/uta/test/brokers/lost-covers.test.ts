@@ -54,7 +54,7 @@ const uncoveredCall = [
 /** Nobody but the owner knows which of them he wants. */
 const oneOfBothCalls = [
   `${uncoveredCall[0]} and AAPL call 100 2030-01-18`,
-  uncoveredCall[1]!.replace('This ends once you have bought the option back', 'Buy back what you don’t want of that'),
+  uncoveredCall[1]!.replace('bought the option back', 'bought back what you don’t want of that'),
 ];
 
 const uncoveredSale = [
@@ -503,7 +503,7 @@ test('who writes more of an option while its buy-back waits reads before that th
 
 const bothPuts = [
   'A written option can cost more than planned: AAPL put 100 2030-01-18 and AAPL put 90 2030-02-15',
-  'You may have to buy 200 AAPL for 19000.00 USD, however little they are worth then. Buy back what you don’t want of that',
+  'You may have to buy 200 AAPL for 19000.00 USD, however little they are worth then. This ends once you have bought back what you don’t want of that',
 ];
 test.for([
   { name: 'a put that was to be rolled', bought: put, written: laterPut, told: [bothPuts] },

@@ -254,7 +254,10 @@ export class LedgerReader {
         const isSale = waitsFor === 'sale';
         const terms = { right, ...obligation, contract: contracts[0]! };
         const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
-        const advice = waitsFor === 'nothing' && contracts.length > 1 ? 'Buy back what you don’t want of that' : uncoveredAdvice[waitsFor];
+        const advice =
+          waitsFor === 'nothing' && contracts.length > 1
+            ? 'This ends once you have bought back what you don’t want of that'
+            : uncoveredAdvice[waitsFor];
         const operations = [`${names} → ${words}. ${advice}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
       });
