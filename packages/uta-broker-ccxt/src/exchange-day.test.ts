@@ -257,6 +257,18 @@ test('a stop of an exchange’s app that moves along with the price, or will lat
   }
 });
 
+test('once the price of a stop at Bybit was reached, it is told as the limit order that is left of it', async () => {
+  const { broker, book, contract } = await open({ exchange: 'bybit', answers: bybitAnswers(), key: 'SOL/USDT:USDT' });
+  const placed = book.place({ side: 'sell', quantity: '2', market: 'linear', triggerPrice: '80', price: '79' });
+  const [before = expect.unreachable()] = (await broker.getOpenOrders!(contract)) ?? [];
+  expect(before.order).toMatchObject({ orderType: 'STP LMT', auxPrice: new Decimal(80), lmtPrice: new Decimal(79) });
+  placed.wasSetOff = true;
+  const { orderId } = before;
+  const order = { orderType: 'LMT', auxPrice: UNSET_DECIMAL, lmtPrice: new Decimal(79) };
+  expect(await broker.getOpenOrders!(contract)).toMatchObject([{ orderId, order }]);
+  expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(78) })).toMatchObject({ success: true });
+});
+
 test('coins that were bought with a stop at Bybit, which holds them, can be sold', async () => {
   const { broker, book, contract } = await open({ exchange: 'bybit', answers: bybitAnswers() });
   book.place({ side: 'sell', quantity: '2', market: 'spot', words: { stopOrderType: 'tpslOrder', triggerPrice: '80' } });
@@ -368,7 +380,6 @@ test('regional houses take a stop back that was cancelled for a sale, although t
 
 const coinbaseTarget = { base_size: '1', limit_price: '149', stop_price: '150', stop_direction: 'STOP_DIRECTION_STOP_UP' };
 const coinbaseStop = { base_size: '1', limit_price: '150', stop_trigger_price: '80' };
-
 // The kinds are those that the exchanges document. How Kraken writes the distance of a trailing stop is in its documents as well.
 test.for<[exchange: string, words: object, order: object]>([
   ['cryptocom', { order_type: 'STOP_LOSS', ref_price: '80', limit_price: '0' }, { orderType: 'STP', auxPrice: '80' }],

@@ -2,10 +2,13 @@
 import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
+import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { joinedReads } from '@corvask/uta-protocol/joined-reads.ts';
+import { withChanges } from '@corvask/uta-protocol/order-abilities.ts';
 import { orderIdOf, parseOrderId, type OrderIdParts } from '@corvask/uta-protocol/order-sending.ts';
 import { textAsNumber } from '@corvask/uta-protocol/plain-decimal.ts';
 import type { Exchange, MarketInterface, Order as LibraryOrder } from 'ccxt';
@@ -186,7 +189,12 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   function openOrderFrom({ order, kind }: ListedOrder): OpenOrder {
     const { exitsId } = family.idsIfExits?.(order) ?? {};
     const firstId = exitsId ?? (kind === undefined ? family.predecessorId?.(order) : undefined);
-    const open = openOrderOf(client, order, { kind });
+    const { keepsNothing, ...told } = openOrderOf(client, order, { kind });
+    // Once the price of a stop was reached, only its limit waits.
+    const isPlain = kind !== undefined && isWorking(told) && isSetDecimal(told.order.lmtPrice) && family.becamePlain?.(order) === true;
+    const open = isPlain
+      ? { ...told, order: withChanges(told.order, { orderType: 'LMT', auxPrice: UNSET_DECIMAL }) }
+      : { ...told, ...(keepsNothing && { keepsNothing }) };
     if (firstId === undefined) return open;
     return { ...open, orderId: orderIdOf({ id: firstId, key: order.symbol, kind: exitsId === undefined ? conditionalKind : exitsKind }) };
   }
