@@ -211,15 +211,15 @@ test.each([
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Cancel them, or they open a new position: Sell 5 AAPL (7)',
-    'Another order to sell still waits at the broker, for more than this one leaves. Cancel it in Brivora, under “Working orders”.',
+    'What else waits to sell at the broker is for more than this order leaves. Cancel it in Brivora, under “Working orders”.',
   ],
   [
     'Once this one has filled, other orders to sell are for more than is left. Only then: Change their quantity to 20, or they open a new position: 7',
-    'Once this order has filled, another one to sell is for more than is left. Change its quantity to 20 then, in Brivora, under “Working orders”.',
+    'Once this order has filled, what else waits to sell is for more than is left. Change the quantity of each such order to 20 then, in Brivora, under “Working orders”.',
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2.5, or they open a new position: Sell 5 AAPL (7)',
-    'Another order to sell still waits at the broker, for more than is left. Change its quantity to 2.5 in Brivora, under “Working orders”.',
+    'What else waits to sell at the broker is for more than is left. Change the quantity of each such order to 2.5 in Brivora, under “Working orders”.',
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2, or they open a new position: 7. Cancel the others: 8',

@@ -52,7 +52,7 @@ test('the page has words for what keeps an order of the owner from going out', a
     const { body } = await service.post(`${pathOf('free')}/wallet/close-position`, tooMuch);
     expect(plainWords(body.error)).toBe('Nothing was sent: it was to close 9, and the position is only 3 by now.');
     await place('free', { action: 'SELL', orderType: 'LMT', totalQuantity: '2', lmtPrice: '150' });
-    expect(await place('free', { action: 'SELL', totalQuantity: '2' })).toMatch(/^Another order to sell still waits/);
+    expect(await place('free', { action: 'SELL', totalQuantity: '2' })).toMatch(/^What else waits to sell at the broker/);
 
     venue.fail({ method: 'placeOrder', act: 'hang' });
     const first = place('free');

@@ -213,7 +213,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Once this one has filled, other orders to (buy|sell) are for more than is left\. Only then: Change their quantity to ([\d.]+), (?!.*Cancel the others\b).*$/s,
-    '$1Once this order has filled, another one to $2 is for more than is left. Change its quantity to $3 then, {working}.',
+    '$1Once this order has filled, what else waits to $2 is for more than is left. Change the quantity of each such order to $3 then, {working}.',
   ],
   [
     /^(.*)Once this one has filled, other orders to (buy|sell) are for more than is left\. Only then: .*$/s,
@@ -221,7 +221,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Cancel them, or they (?:(?:open a new|end the next) position|sell what you buy later): .*$/s,
-    '$1Another order to $2 still waits at the broker, for more than this one leaves. Cancel it {working}.',
+    '$1What else waits to $2 at the broker is for more than this order leaves. Cancel it {working}.',
   ],
   [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*\. Cancel the others\b.*$/s,
@@ -229,11 +229,11 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Other orders to (buy|sell) still wait, for more than this one leaves\. Change their quantity to ([\d.]+), or .*$/s,
-    '$1Another order to $2 still waits at the broker, for more than is left. Change its quantity to $3 {working}.',
+    '$1What else waits to $2 at the broker is for more than is left. Change the quantity of each such order to $3 {working}.',
   ],
   [
     /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they .*$/s,
-    '$1Another order still waits at the broker, for more than this one leaves. It was placed in the broker’s app or by another program: cancel it there.',
+    '$1What else waits at the broker is for more than this order leaves. It was placed in the broker’s app or by another program: cancel it there.',
   ],
   [/^(It goes to the exchange once that opens)\.?(.*)$/s, '$1.$2'],
   [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],
