@@ -1505,6 +1505,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       ? /Unless the purchase beside it is filled, you may have to deliver 100 AAPL .* which you don’t hold then: /
       : /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
   ]),
+  [
+    'one of two calls that is not to be bought back any more after a roll',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '1', lmtPrice: '0.4' } }],
+    {
+      held: [holding(200), heldOption(2, call, 'short'), heldOption(2, option('C', 110), 'short')],
+      orders: [waitingOrder('1', 'BUY', 2, limit(0.3), { contract: call })],
+    },
+    /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
+  ],
   ...[{}, limit(0.3)].map((terms): [string, object[], Account, RegExp] => [
     'the same while the new call waits to be written',
     [{ action: 'cancelOrder', orderId: '1' }],
