@@ -647,22 +647,26 @@ test.for([7, 5])(
   },
 );
 
-test('a stop that ends with a smaller take profit is missed, also among many bids whose day is over', async () => {
+test.for([
+  ['DAY', 'expired'],
+  ['GTC', 'ended'],
+] as const)('a stop that ends with a smaller take profit is missed, also among many bids valid %s', async ([tif, outcome]) => {
   await using opened = await openGateway({ cash: '100000' });
-  const { account, gateway, push } = opened;
+  const { account, gateway, push, clock } = opened;
   const buy = { nerithId: 'ibkr|265598', action: 'BUY', orderType: 'MKT', totalQuantity: '10' } as const;
   account.stagePlaceOrder({ ...buy, tif: 'GTC', ...exits });
   const legs = (await push()).submitted[0]?.legs ?? [];
   account.stageModifyOrder({ orderId: legs.find(({ kind }) => kind === 'takeProfit')?.orderId, totalQuantity: '4' });
-  for (let count = 0; count < 6; count += 1) account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '50' });
+  for (let count = 0; count < 6; count += 1) account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '50', tif });
   await push();
   gateway.setPrice(265598, 141);
   await account.orderSync.sync();
+  clock.set(24 * 60 * 60_000);
   for (const bid of gateway.orders.slice(-6)) {
     gateway.book.cancel(bid);
     await account.orderSync.sync();
   }
-  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual([...Array(5).fill('expired'), 'stopEnded']);
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual([...Array(5).fill(outcome), 'stopEnded']);
 });
 
 test('a sale that waits for the open, its stop cancelled for it, and that the broker ends unfilled is told', async () => {

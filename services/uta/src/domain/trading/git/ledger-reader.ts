@@ -200,7 +200,7 @@ export class LedgerReader {
     const forestalled = [...this.idleOrders].flatMap(([id, problem]) => (isForestalled(problem) && this.orders.find(id)?.timestamp) || []);
     const [oldest = since] = [since, ...forestalled].toSorted();
     const refused: RefusedCommit[] = [];
-    const counts = { refused: 0, news: 0, expired: 0 };
+    const counts = { refused: 0, news: 0, ended: 0 };
     let refusedBefore = false;
     for (let index = commitsWithRefusals.length - 1; index >= 0; index -= 1) {
       const commit = commitsWithRefusals[index];
@@ -212,8 +212,9 @@ export class LedgerReader {
         return commit.timestamp >= since || isForestalled(outcome) ? outcome : undefined;
       });
       if (outcomes.every((outcome) => outcome === undefined)) continue; // most are dealt with by now, and words take their time
-      // Of each as many: the end of a stop must not be lost among bids whose day is over.
-      const kind = isNews ? (outcomes.every((outcome = 'expired') => outcome === 'expired') ? 'expired' : 'news') : 'refused';
+      // Of each as many: the end of a stop must not be lost among bids whose day is over, or that were cancelled in the broker's app.
+      const hasOnlyEnded = outcomes.every((outcome = 'ended') => outcome === 'ended' || outcome === 'expired');
+      const kind = !isNews ? 'refused' : hasOnlyEnded ? 'ended' : 'news';
       counts[kind] += 1;
       if (counts[kind] > maxRefusedCommits) {
         refusedBefore = true;
