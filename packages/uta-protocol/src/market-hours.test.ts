@@ -2,10 +2,14 @@ import { expect, test } from 'vitest';
 import { isDayOver } from './market-hours.ts';
 
 test.for([
-  ['the next night', '2026-07-07T15:00:00Z', '2026-07-08T05:00:00Z', true],
-  ['the same evening', '2026-07-07T15:00:00Z', '2026-07-08T03:00:00Z', false],
-  ['the night after an evening: it is for the next day', '2026-07-07T21:00:00Z', '2026-07-08T05:00:00Z', false],
-  ['the Sunday after a Saturday: it is for Monday', '2026-07-11T15:00:00Z', '2026-07-12T15:00:00Z', false],
-] as const)('whether the day of an order is over: %s', ([, sentAt, now, isOver]) => {
-  expect(isDayOver(Date.parse(sentAt), Date.parse(now))).toBe(isOver);
+  ['right before the close', '2026-07-07T15:00:00Z', '2026-07-07T19:59:00Z', false],
+  ['at the close', '2026-07-07T15:00:00Z', '2026-07-07T20:00:00Z', true],
+  ['at the close, while it goes on outside trading hours', '2026-07-07T15:00:00Z', '2026-07-07T20:00:00Z', false, true],
+  ['in the evening, after all trading', '2026-07-07T21:00:00Z', '2026-07-08T00:00:00Z', true, true],
+  ['the morning after an evening: it is for that day', '2026-07-07T21:00:00Z', '2026-07-08T15:00:00Z', false],
+  ['on Sunday after a Saturday: it is for Monday', '2026-07-11T15:00:00Z', '2026-07-12T15:00:00Z', false],
+  ['on Monday after a Friday evening', '2026-07-10T21:00:00Z', '2026-07-13T15:00:00Z', false],
+  ['on Saturday after a Friday', '2026-07-10T15:00:00Z', '2026-07-11T15:00:00Z', true],
+] as const)('whether the day of an order is over %s', ([, sentAt, now, isOver, outsideRth = false]) => {
+  expect(isDayOver({ outsideRth }, Date.parse(sentAt), Date.parse(now))).toBe(isOver);
 });

@@ -35,16 +35,23 @@ export const closedMarketWords = (nextOpening: string, { time }: NumberFormats):
 
 const newYorkTime = new Intl.DateTimeFormat('sv-SE', { timeZone: 'America/New_York', dateStyle: 'short', timeStyle: 'short' });
 const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
-const newYorkDay = (time: number): string => digitsOf(newYorkTime.format(time)).slice(0, 8);
 
-/** Whether the exchanges in New York have yet to close at this time of a day. Before some holidays they close earlier. */
-export const isBeforeClose = (time: number): boolean => digitsOf(newYorkTime.format(time)).slice(8) < '1600';
+const hourMs = 3_600_000;
 
-const isWeekend = (time: number): boolean => [0, 6].includes(new Date(newYorkTime.format(time).slice(0, 10)).getUTCDay());
+/**
+ * The day for which an order is that is sent to New York then: from the close on, and at weekends, it is for the next one. Holidays count as days, and
+ * before some the exchanges close earlier.
+ */
+function dayOfOrder(time: number, { outsideRth }: { outsideRth?: boolean }): number {
+  const hoursToMidnight = outsideRth ? 4 : 8;
+  const day = new Date(newYorkTime.format(time + hoursToMidnight * hourMs).slice(0, 10));
+  const daysUntilOpen = { 6: 2, 0: 1 }[day.getUTCDay()] ?? 0;
+  return day.setUTCDate(day.getUTCDate() + daysUntilOpen);
+}
 
-/** Whether the exchanges in New York have closed for the day of an order that was sent then, before the close. What is sent at a weekend is for Monday. */
-export const isDayOver = (sentAt: number, now: number): boolean =>
-  isBeforeClose(sentAt) && !isWeekend(sentAt) && newYorkDay(now) > newYorkDay(sentAt);
+/** Whether the exchanges in New York have closed for the day of an order that was sent then. */
+export const isDayOver = (order: { outsideRth?: boolean }, sentAt: number, now: number): boolean =>
+  dayOfOrder(now, order) > dayOfOrder(sentAt, order);
 
 /**
  * Whether the last day of an option or a future is over: of American options once their exchange has closed, else everywhere. Of some only the month is

@@ -39,6 +39,7 @@ test('an order whose day was over while nobody looked has ended unfilled, if as 
   account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '50' });
   await push();
   gateway.orders.splice(1);
+  opened.clock.set(24 * 60 * minute);
   await passMinutes(opened, 10);
   expect(statuses(account)).toEqual(['cancelled', 'filled']);
   expect(account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(/ended unfilled/)], outcomes: ['expired'] }]);

@@ -71,8 +71,9 @@ export class OrderUpdateFinder {
     }
     const { terms, timestamp = '' } = this.#options.git.orders.find(orderId) ?? {};
     const wasForDay = terms?.order.tif === 'DAY' && isInNewYork(terms.contract);
-    // An order for a day that is over waits no more, however late the lists are: it may have been to cover a written option.
-    const hasEnded = wasForDay && isDayOver(Date.parse(timestamp), this.#options.clock.now());
+    // An order for a day that is over waits no more, however late the lists are: it may have been to cover a written option. What fills at the very close
+    // has an hour to be told.
+    const hasEnded = wasForDay && isDayOver(terms.order, Date.parse(timestamp), this.#options.clock.now() - 60 * minute);
     if (!this.#absences.noteMissing(orderId, hasEnded ? listLagMs : undefined)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);

@@ -62,8 +62,9 @@ test('each line names the order that it is about as it was then, and what has be
 });
 
 test.for([
-  ['DAY', false, 'ended unfilled at the broker: it was valid until that day only', '', '21:00'],
-  ['DAY', false, 'cancelled', '', '20:59'], // in the broker's app
+  ['DAY', false, 'ended unfilled at the broker: it was valid until that day only', '', '2030-01-04T21:00Z'],
+  ['DAY', false, 'cancelled', '', '2030-01-04T20:59Z'], // in the broker's app
+  ['DAY', false, 'cancelled', '', '2030-01-07T15:00Z', '2030-01-04T22:00Z'], // sent in the evening, for the next day
   ['GTD', false, 'ended unfilled at the broker: it was valid until that day only', '20200131 23:59:59 US/Eastern'],
   ['GTD', false, 'cancelled', '2999-01-31'],
   ['IOC', false, 'ended unfilled at the broker: it was valid for that moment only'],
@@ -71,14 +72,15 @@ test.for([
   ['DAY', true, 'cancelled'],
 ] as const)(
   'an order valid %s that the broker has ended, asked to: %s, reads "%s"',
-  async ([tif, isAsked, words, goodTillDate = '', time = '21:00']) => {
+  async ([tif, isAsked, words, goodTillDate = '', endedAt = '2030-01-04T21:00Z', sentAt = '2030-01-04T15:00Z']) => {
     const answers = [{ success: true, orderId: '1', orderState: { status: 'Submitted' } }];
-    const clock = manualClock(Date.parse(`2030-01-04T${time}Z`));
+    const clock = manualClock(Date.parse(sentAt));
     const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers[0], clock });
     const order = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif, goodTillDate });
     order.contract.exchange = 'SMART';
     await pushAll(git, order);
     if (isAsked) await pushAll(git, { action: 'cancelOrder', orderId: '1' });
+    clock.set(Date.parse(endedAt) - clock.now());
     const update = { orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'cancelled' } as const;
     await git.sync([update], lastKnownState([]));
     const [synced] = git.log();

@@ -5,7 +5,7 @@ import type { OrderChanges, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { isBeforeClose, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
+import { isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import { Decimal } from 'decimal.js';
 import type { CountedFills } from './fills.ts';
 
@@ -114,15 +114,15 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 
 /** The history and the words of the log have it from here. */
 export function endingOf(order: OrderRecord): OrderEnding {
-  const { result, terms, cancelledBy, replacedBy } = order;
+  const { result, terms, timestamp, endedIn, cancelledBy, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
   if (result?.status !== 'cancelled' || cancelledBy) return {};
   const { tif = '', goodTillDate = '' } = terms?.order ?? {};
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
   // The broker has ended an order on its last day, or since. Whether that day was over is known only of New York.
-  const endedAt = order.endedIn?.timestamp ?? '';
-  const isSameDay = dayOf(endedAt) === dayOf(order.timestamp);
-  if (tif === 'DAY' && isSameDay && terms && isInNewYork(terms.contract) && isBeforeClose(Date.parse(endedAt))) return {};
+  const endedAt = endedIn?.timestamp ?? timestamp;
+  const isForDay = tif === 'DAY' && terms && isInNewYork(terms.contract);
+  if (isForDay && !isDayOver(terms.order, Date.parse(timestamp), Date.parse(endedAt))) return {};
   const hadLastDay = tif === 'DAY' || (tif === 'GTD' && dayOf(goodTillDate) <= dayOf(endedAt));
   return hadLastDay && wasEndedAtBroker(order) ? { isExpired: true } : {};
 }
