@@ -1367,6 +1367,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldOption(1, call, 'short')], percent: 25 },
     'Share of this account 190.0% → 100.0% after this order, written options counted in full, your limit 25.0%',
   ],
+  [
+    'more shares beside a written call that others cover: that one counts nothing',
+    [placing('BUY', 10)],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    /^Share of this account .* after this order$/,
+  ],
   ['a call that is written at a limit', [placing('SELL', 1, limit(2), call)], { held: [holding(100)] }, 'At least 200.00 USD'],
   [
     'a take profit beside the stop that may sell in its place',
