@@ -1500,6 +1500,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 100, limit(95))] },
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: .* Buy back AAPL call 90 2030-02-15 first\.$/,
   ],
+  [
+    'half of the shares for a written call',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '50' } }],
+    { held: [heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 100, limit(95))] },
+    /^You may have to deliver 50 AAPL for 4500.00 USD, which you don’t hold then: /,
+  ],
   ...[[], [placing('BUY', 1, {}, call)], [{ action: 'closePosition', contract: call }]].map((next): [string, object[], Account, RegExp] => [
     `a call that is not to be bought back any more after a roll${next.length > 0 ? ', but at once' : ''}`,
     [{ action: 'cancelOrder', orderId: '1' }, ...next],
