@@ -235,7 +235,6 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^(.*)Other orders to (?:buy|sell) still wait, for more than this one leaves\. Cancel them where they were placed, or they .*$/s,
     '$1What else waits at the broker is for more than this order leaves. It was placed in the broker’s app or by another program: cancel it there.',
   ],
-  [/^(It goes to the exchange once that opens)\.?(.*)$/s, '$1.$2'],
   [/^A UTA already exists for this broker identity$/, 'You have this account already. Open it on the page Trading to change its settings.'],
   [
     /^(\w+): using (?:default rate \S+ \(last updated |the rate \S+ of )([\d-]+)\)?$/,
@@ -503,9 +502,6 @@ const phrases: [pattern: RegExp, words: string][] = [
 /** What stands before a text and says only where it comes from. */
 const sourcePrefix = /^(?:\w*Error: |\w+\/\w+ failed: |\[guard:[\w-]+\] |Process did not start: |The last scheduled run did not start: )+/;
 
-/** The hour is that of New York, and stays there once it is over. More may stand behind it. */
-const openingRemark = /^Order Message:\s.*?\sWarning: your order will not be placed at the exchange until [^.]*/is;
-
 /** Brokers answer with whole pages, and some patterns would take seconds for one. What they look for stands at the beginning or the end. */
 const MAX_CHARS = 4000;
 const withoutMiddle = (text: string): string =>
@@ -538,7 +534,7 @@ const withRemedies = (words: string, here: RemediesHere): string =>
 const capitalized = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
 
 function phraseFor(text: string) {
-  const core = withoutMiddle(text.trim()).replace(sourcePrefix, '').replace(openingRemark, 'It goes to the exchange once that opens');
+  const core = withoutMiddle(text.trim()).replace(sourcePrefix, '');
   const [pattern, words] = phrases.find(([each]) => each.test(core)) ?? [];
   return { core, pattern, words };
 }

@@ -265,3 +265,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     text: typeof text === 'string' ? text : expect.stringMatching(text),
   });
 });
+
+test.for([
+  ['', undefined],
+  ['. The price is far away', 'The price is far away'],
+])('of what a broker remarks, the hour of the opening is left out, which may be over by now: %j', ([more, warning]) => {
+  const remark =
+    'Order Message: BUY 10 AAPL NASDAQ Warning: your order will not be placed at the exchange until 2027-01-11 09:30:00 US/Eastern';
+  const result = accepted('submitted', { orderState: { status: 'Submitted', warningText: remark + more } });
+  const readings = { result, history: [], orders: [], isPaper: false, formats: formatsOf('en') };
+  expect(outcomeReport(limit as unknown as Case[0], readings as unknown as Case[1]).warning).toBe(warning);
+});

@@ -98,6 +98,9 @@ interface OutcomeReadings {
   here?: RemediesHere;
 }
 
+/** Stays in the answer to an order once the exchange is open, or the order has ended. While it is closed, `closedMarketWords` says so. */
+const openingRemark = /^Order Message:\s.*?\sWarning: your order will not be placed at the exchange until [^.]*(?:\. |$)/is;
+
 export function outcomeReport(operation: JsonOperation, readings: OutcomeReadings): OutcomeReport {
   const { result, history } = readings;
   // After a lost answer only the history has the order's id.
@@ -111,7 +114,7 @@ export function outcomeReport(operation: JsonOperation, readings: OutcomeReading
     action: operation.action,
     error: reasonWords(entry?.error ?? result?.error ?? ''),
   };
-  const warning = fate.orderState?.warningText;
+  const warning = fate.orderState?.warningText?.replace(openingRemark, '');
   return { ...fateReport(withTermsNow(operation, entry), fate, readings), ...(warning && { warning: plain(warning, readings.here) }) };
 }
 
