@@ -27,6 +27,7 @@ import {
   positionsEndedBy,
   sizeToEnd,
   unfilledQuantity,
+  type Amount,
   type AnyOpenOrder,
   type PositionSize,
   type HeldPosition,
@@ -98,6 +99,16 @@ function inTurn<O extends AnyOpenOrder>(orders: readonly O[], way: 1 | -1): Turn
     .toSorted((one, other) => other.place - one.place || compareAlike(one.group, other.group));
 }
 
+/** Exits in turn, with what the price has opened by then. */
+function inTurnWithOpened<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly AnyOpenOrder[], way: 1 | -1) {
+  const toCome = inTurn(entries, way);
+  let opened = zero;
+  return inTurn(exits, way).map((turn) => {
+    while (toCome[0] && toCome[0].place >= turn.place) opened = opened.add(toCome.shift()!.size);
+    return { ...turn, opened };
+  });
+}
+
 interface Course {
   held: Decimal;
   /** What opens more of the position on the way. */
@@ -112,10 +123,9 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
   exits: readonly O[],
   { held, entries, way, planned = zero }: Course,
 ): GroupWithRoom<O>[] {
-  const toCome = inTurn(entries, way);
-  let [whole, taken, takenOfHeld] = [held.add(planned), zero, zero];
-  const tooLarge = inTurn(exits, way).flatMap(({ group, size, place }) => {
-    while (toCome[0] && toCome[0].place >= place) whole = whole.add(toCome.shift()!.size);
+  let [whole, taken, takenOfHeld] = [zero, zero, zero];
+  const tooLarge = inTurnWithOpened(exits, entries, way).flatMap(({ group, size, opened }) => {
+    whole = held.add(planned).add(opened);
     const isForHeld = group.every((one) => one.entryHasEnded);
     const room = isForHeld ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
     const isTooLarge = group.every(cannotOpenPosition)
@@ -145,14 +155,20 @@ function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O
 const exitsWithoutRoom = <O extends AnyOpenOrder>(orders: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] =>
   waysOf(orders, entries).flatMap(({ exits, ...course }) => exitsFindingTooLittle(exits, { held, ...course }));
 
+/** What was held, and the orders as they were for it, before a plan changed any of that. */
+export interface HeldBefore {
+  held?: Amount | undefined;
+  orders?: readonly AnyOpenOrder[] | undefined;
+}
+
 /**
- * Of the exits of a position, the part that is for what the price opens on its way to them: the stop of a ladder is for its lower bids, too. Those that are
- * for no more than is `held` are for that alone, as they were before a plan changed them (`ordersBefore`).
+ * Of the exits of a position, the part that is for what the price opens on its way to them: the stop of a ladder is for its lower bids, too. Together that is
+ * as much as they were for besides what was held `before`.
  */
 export function partsToCome<O extends AnyOpenOrder>(
   orders: readonly O[],
   end: PositionEnd,
-  { held = zero, ordersBefore = orders }: { held?: Decimal; ordersBefore?: readonly AnyOpenOrder[] | undefined } = {},
+  { held, orders: ordersBefore = orders }: HeldBefore = {},
 ): ReadonlyMap<O, Decimal> {
   const parts = new Map<O, Decimal>();
   const waiting = end.contract.secType === 'CRYPTO' ? [] : plainEntries(orders, end); // of coins no exchange takes a stop for more than is there
@@ -160,13 +176,12 @@ export function partsToCome<O extends AnyOpenOrder>(
   const exitsIn = <Order extends AnyOpenOrder>(some: readonly Order[]) => [...ordersEnding(some, end), ...ordersReducing(some, end)];
   const waysBefore = waysOf(exitsIn(ordersBefore), []);
   for (const [index, { exits, entries, way }] of waysOf(exitsIn(orders), waiting).entries()) {
-    const toCome = inTurn(entries, way);
-    let [left, more] = [zero, Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(held))];
-    for (const { group, size, place } of inTurn(exits, way)) {
-      while (toCome[0] && toCome[0].place >= place) left = left.add(toCome.shift()!.size);
-      const part = Decimal.min(size, left, more);
+    const besidesHeld = Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(decimalOrZero(held)));
+    let taken = zero;
+    for (const { group, size, opened } of inTurnWithOpened(exits, entries, way)) {
+      const part = Decimal.min(size, Decimal.min(opened, besidesHeld).sub(taken));
       for (const one of group) parts.set(one, part);
-      [left, more] = [left.sub(part), more.sub(part)];
+      taken = taken.add(part);
     }
   }
   return parts;

@@ -1022,6 +1022,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'two sales of a part above a bid that the stop was never for',
+    [closing(2), closing(3)],
+    { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 5, limit(95)), waitingOrder('2', 'SELL', 10, stop(80))] },
+    /Change its quantity to 5 first/,
+  ],
+  [
     'a sale of a part, once the stop fits, beside a profit for all that is held',
     [{ action: 'modifyOrder', orderId: '2', changes: { totalQuantity: '15' } }, closing(5)],
     {

@@ -104,7 +104,7 @@ export class Weighing {
 
   // What the operations so far leave to the next one.
   #situation: Situation;
-  readonly #ordersBefore: Situation['orders'];
+  readonly #situationBefore: Situation;
   readonly #course: WorstCourse;
   readonly #heldBefore: readonly HeldPosition[];
   /** With the options that were bought at the market before, and wait for their exchange to open. */
@@ -133,7 +133,7 @@ export class Weighing {
     this.#measures = accountInfo && { accountInfo, rates: valueOf(readings.rates) ?? {}, prices };
     const orders = valueOf(readings.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState }));
     this.#situation = { positions, orders };
-    this.#ordersBefore = orders;
+    this.#situationBefore = this.#situation;
     this.#course = new WorstCourse(this.#situation, this.#measures, { keepsCover: readings.unasked !== true });
     this.#countedBefore = this.#course.positions;
     this.#heldBefore = (readings.tradesBack ?? []).reduce(positionsAfterFill, [...(positions ?? [])]);
@@ -170,6 +170,8 @@ export class Weighing {
     const limited = { operation, growths, unasked: this.#readings.unasked, pauses: this.#pausesFor(operation) };
     const verdict = limitAnswer(this.#readings.limits, limited);
     const close = closeOf(operation, position);
+    const { positions: heldBefore = [], orders: ordersBefore } = this.#situationBefore;
+    const before = contract && { held: positionOf(heldBefore, contract)?.quantity, orders: ordersBefore };
     // For a purchase that the owner's own limit refuses nothing is cancelled.
     const makingWay = operation.action === 'placeOrder' && verdict.says !== 'no' ? ordersMakingWay(orders ?? [], operation, position) : [];
     const weighed = {
@@ -178,9 +180,8 @@ export class Weighing {
       resultingOrder,
       words,
       position,
-      ordersInTheWay: position && close ? ordersInTheWayOfClose(orders ?? [], close, position, { ordersBefore: this.#ordersBefore }) : [],
-      exitsToReduce:
-        position && close ? exitsToReduce(orders ?? [], close, position, { quantityStep, ordersBefore: this.#ordersBefore }) : [],
+      ordersInTheWay: position && close ? ordersInTheWayOfClose(orders ?? [], close, position, before) : [],
+      exitsToReduce: position && close ? exitsToReduce(orders ?? [], close, position, { quantityStep, before }) : [],
       ordersMakingWay: makingWay,
       verdict,
       share: typeof share === 'string' ? undefined : share,

@@ -735,18 +735,29 @@ test('a stop at Bybit is missed once it is cancelled, and not where its take pro
   }
 });
 
-/** Four shares at Interactive Brokers with a stop, and a bid for two more above that. */
-async function openLadder(stopSize: string) {
+/** Four shares at Interactive Brokers with stops, and a bid for two more above these. */
+async function openLadder(...stopSizes: string[]) {
   const opened = await openGateway({ cash: '100000' });
   const { account, push } = opened;
   const order = { nerithId: 'ibkr|265598', tif: 'GTC' } as const;
   account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT', totalQuantity: '4' });
   account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'LMT', lmtPrice: '95', totalQuantity: '2' });
-  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: stopSize });
-  const stopId = (await push()).submitted[2]?.orderId ?? '';
+  for (const [index, totalQuantity] of stopSizes.entries())
+    account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: `${80 - index}`, totalQuantity });
+  const { submitted } = await push();
+  const [bidId = '', stopId = '', ...otherStopIds] = submitted.slice(1).map(({ orderId = '' }) => orderId);
   const sizeOfStop = async () =>
     (await account.broker.getOpenOrders!())?.find(({ order: { action } }) => action === 'SELL')?.order.totalQuantity.toFixed();
-  return { ...opened, nerithId: order.nerithId, stopId, sizeOfStop, [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose]() };
+  const { nerithId } = order;
+  return {
+    ...opened,
+    nerithId,
+    bidId,
+    stopId,
+    otherStopIds,
+    sizeOfStop,
+    [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose](),
+  };
 }
 
 test.for([false, true])(
@@ -774,12 +785,20 @@ test.for([false, true])(
 
 test('a stop for no more than was held is for no bid once a part is sold: it would open a position if that ended unfilled', async () => {
   await using asAgent = await openLadder('4');
+  asAgent.account.stageModifyOrder({ orderId: asAgent.bidId, totalQuantity: '3' });
   asAgent.account.stageClosePosition({ nerithId: asAgent.nerithId, qty: '2' });
-  const [sale] = (await asAgent.push()).submitted;
+  const [, sale] = (await asAgent.push()).submitted;
   expect(sale?.orderState?.warningText).toContain(`Change their quantity to 2, or they open a new position: ${asAgent.stopId}`);
 
   await using asOwner = await openLadder('4');
   const { account, nerithId, stopId, sizeOfStop } = asOwner;
   const sold = await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst: [stopId] }, Infinity);
   expect([sold.ok, await sizeOfStop()]).toEqual([true, '2']);
+});
+
+test('two stops that a position and its lower bid need guard both again once a part is sold', async () => {
+  await using opened = await openLadder('4', '2');
+  const { account, nerithId, stopId, otherStopIds, sizeOfStop } = opened;
+  const sold = await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst: [stopId, ...otherStopIds] }, Infinity);
+  expect([sold.ok, await sizeOfStop()]).toEqual([true, '4']);
 });

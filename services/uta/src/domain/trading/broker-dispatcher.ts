@@ -72,7 +72,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const withOutcome = async (
     { order: readByEngine, ...answer }: Partial<PlaceOrderResult>,
     operation: Operation,
-    operations: readonly Operation[],
+    commit: Pick<CommitContext, 'otherOperations' | 'termsOf'>,
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
@@ -88,7 +88,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     if (!orderState || !contract) return outcome;
     /** Undefined where the broker doesn't tell in time which orders wait. */
     const outlivingText =
-      order && (await readInTime(outlivingWarning({ ...options, isClose, operations }, contract, order).then((warning) => warning ?? '')));
+      order && (await readInTime(outlivingWarning({ ...options, ...commit, isClose }, contract, order).then((warning) => warning ?? '')));
     const isClosedAmongOrders = isClose && options.mayHaveOrders(contract);
     const warnings = [
       orderState.warningText,
@@ -101,7 +101,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   /** One attempt: the last checks, the call, and what its answer says. */
   const attempt = async (
     operation: Operation,
-    { otherOperations = [], lateProblem, isWayOut }: CommitContext = {},
+    { lateProblem, isWayOut, ...commit }: CommitContext = {},
   ): Promise<Partial<PlaceOrderResult>> => {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     const [positions, obstacle] = await Promise.all([
@@ -132,7 +132,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     if (!isAnswer(answer)) return Object.assign(await lost('Invalid response from trading engine'), { answer });
     if (answer.wasLost) return lost(answer.error ?? '', answer.retryAfterMs);
     if (answer.success) noteAnswer(operation, answer, place);
-    return withOutcome(answer, operation, otherOperations);
+    return withOutcome(answer, operation, commit);
   };
 
   return async (operation, context) => {

@@ -6,11 +6,21 @@ import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.
 import { exitsInTheWay, ordersInTheWayOfClose } from '@corvask/uta-protocol/close-obstacles.ts';
 import { crossingOrders } from '@corvask/uta-protocol/crossing-orders.ts';
 import { ordersAdding, ordersRefusing } from '@corvask/uta-protocol/exits.ts';
-import { endingSide, holdingKey, isAtMarket, isCancelledWith, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
+import {
+  endingSide,
+  holdingKey,
+  isAtMarket,
+  isCancelledWith,
+  isWorking,
+  positionOf,
+  type AnyOpenOrder,
+} from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
 import { withChanges } from '@corvask/uta-protocol/order-abilities.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
+import type { AnyCommitStep } from '@corvask/uta-protocol/replaced-orders.ts';
+import type { LedgerOrder } from './git/order-record.ts';
 
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
 
@@ -112,6 +122,16 @@ export function ordersLeftAfter(orders: OpenOrder[], operation: Operation): Open
   return orders.map((one) => (one.orderId === orderId ? { ...one, order: withChanges(one.order, operation.changes) } : one));
 }
 
+/** What waits now, and in place of what operations of a commit have changed or cancelled, that as it was before. */
+export function ordersBefore(
+  orders: readonly OpenOrder[],
+  operations: readonly AnyCommitStep['operation'][],
+  termsOf: (orderId: string) => LedgerOrder | undefined,
+): AnyOpenOrder[] {
+  const changedIds = new Set(operations.flatMap((one) => ('orderId' in one ? one.orderId : [])));
+  return [...orders.filter(({ orderId }) => !changedIds.has(orderId)), ...[...changedIds].flatMap((id) => termsOf(id) ?? [])];
+}
+
 /** Why the broker would refuse the trade beside one of these orders, and which to cancel first. */
 function obstacleProblem(trade: Trade, suspects: readonly OpenOrder[], position: Position | undefined): string | undefined {
   const { contract } = trade;
@@ -162,7 +182,7 @@ function outlivingProblem(
     ? [[...orders, ...entries.filter((one) => one.notCancellableHere)]]
     : orders.map((one) => [one, ...entries.filter((entry) => entry !== one)]);
   const outliving = counted
-    .flatMap((some) => ordersInTheWayOfClose(some, trade, position, { areSized: true }))
+    .flatMap((some) => ordersInTheWayOfClose(some, trade, position, { held: '0' }))
     .filter((one) => orders.includes(one));
   if (outliving.length === 0) return undefined;
   // His page shows anew what becomes of each order: it may be made smaller, not cancelled.
