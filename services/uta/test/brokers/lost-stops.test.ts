@@ -746,6 +746,7 @@ async function openLadder(...stopSizes: string[]) {
     account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: `${80 - index}`, totalQuantity });
   const { submitted } = await push();
   const [bidId = '', stopId = '', ...otherStopIds] = submitted.slice(1).map(({ orderId = '' }) => orderId);
+  const warnings = submitted.flatMap(({ orderState }) => orderState?.warningText ?? []);
   const sizeOfStop = async () =>
     (await account.broker.getOpenOrders!())?.find(({ order: { action } }) => action === 'SELL')?.order.totalQuantity.toFixed();
   const { nerithId } = order;
@@ -755,6 +756,7 @@ async function openLadder(...stopSizes: string[]) {
     bidId,
     stopId,
     otherStopIds,
+    warnings,
     sizeOfStop,
     [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose](),
   };
@@ -796,9 +798,10 @@ test('a stop for no more than was held is for no bid once a part is sold: it wou
   expect([sold.ok, await sizeOfStop()]).toEqual([true, '2']);
 });
 
-test('two stops that a position and its lower bid need guard both again once a part is sold', async () => {
+test('two stops that a position and its lower bid need are no warning, and guard both again once a part is sold', async () => {
   await using opened = await openLadder('4', '2');
-  const { account, nerithId, stopId, otherStopIds, sizeOfStop } = opened;
+  const { account, nerithId, stopId, otherStopIds, warnings, sizeOfStop } = opened;
+  expect(warnings).toEqual([]);
   const sold = await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst: [stopId, ...otherStopIds] }, Infinity);
   expect([sold.ok, await sizeOfStop()]).toEqual([true, '4']);
 });
