@@ -250,7 +250,7 @@ test.for([
   expect(oversizedExits(orders, positions)).toMatchObject(told);
 });
 
-test.for<[what: string, stops: [size: string, price: number][], bidTerms: object, left: string[]]>([
+test.for<[what: string, stops: [size: string, price: number, ties?: object][], bidTerms: object, left: string[]]>([
   ['guards the next bid, too', [['6', 90]], limit(95), ['4']],
   ['guards no bid that lies below it', [['6', 90]], limit(85), ['2']],
   ['guards no bid that it was not for before', [['4', 90]], limit(95), ['2']],
@@ -264,9 +264,19 @@ test.for<[what: string, stops: [size: string, price: number][], bidTerms: object
     limit(95),
     ['1'],
   ],
+  [
+    'leaves the bid to the other one, if it came with what is held',
+    [
+      ['4', 90, { entryHasEnded: true }],
+      ['2', 90],
+    ],
+    limit(95),
+    ['2'],
+  ],
 ])('the stop of a ladder of which a part is sold %s, and goes once all is', ([, stops, bidTerms, left]) => {
   const traded = { ...contract, secType: 'CRYPTO_PERP' };
-  const orders = stops.map(([totalQuantity, price], index) => ({
+  const orders = stops.map(([totalQuantity, price, ties], index) => ({
+    ...ties,
     contract: traded,
     orderId: String(index),
     order: { action: 'SELL', ...stopAt(price), totalQuantity },

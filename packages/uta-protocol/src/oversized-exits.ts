@@ -109,6 +109,9 @@ function inTurnWithOpened<O extends AnyOpenOrder>(exits: readonly O[], entries: 
   });
 }
 
+/** Whether exits came with an order that has filled: they are for none that is yet to fill. */
+const isForHeld = (exits: readonly AnyOpenOrder[]): boolean => exits.every((one) => one.entryHasEnded);
+
 interface Course {
   held: Decimal;
   /** What opens more of the position on the way. */
@@ -126,14 +129,13 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
   let [whole, taken, takenOfHeld] = [zero, zero, zero];
   const tooLarge = inTurnWithOpened(exits, entries, way).flatMap(({ group, size, opened }) => {
     whole = held.add(planned).add(opened);
-    const isForHeld = group.every((one) => one.entryHasEnded);
-    const room = isForHeld ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
+    const room = isForHeld(group) ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
     const isTooLarge = group.every(cannotOpenPosition)
-      ? (isForHeld ? held : whole).lte(0) && !group.every((one) => one.endsWithPosition)
+      ? (isForHeld(group) ? held : whole).lte(0) && !group.every((one) => one.endsWithPosition)
       : size.gt(room);
     if (isTooLarge) return [{ group, room }];
     taken = taken.add(Decimal.min(size, room));
-    if (isForHeld) takenOfHeld = takenOfHeld.add(Decimal.min(size, room));
+    if (isForHeld(group)) takenOfHeld = takenOfHeld.add(Decimal.min(size, room));
     return [];
   });
   // Made smaller, they leave the others what these are for, if there is as much.
@@ -179,7 +181,7 @@ export function partsToCome<O extends AnyOpenOrder>(
     const besidesHeld = Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(decimalOrZero(held)));
     let taken = zero;
     for (const { group, size, opened } of inTurnWithOpened(exits, entries, way)) {
-      const part = Decimal.min(size, Decimal.min(opened, besidesHeld).sub(taken));
+      const part = isForHeld(group) ? zero : Decimal.min(size, Decimal.min(opened, besidesHeld).sub(taken));
       for (const one of group) parts.set(one, part);
       taken = taken.add(part);
     }
