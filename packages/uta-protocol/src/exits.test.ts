@@ -287,6 +287,12 @@ test.for<[what: string, stops: [size: string, price: number, ties?: object][], b
   expect([leftBy('2'), leftBy('4')]).toEqual([left, []]);
 });
 
+test('a profit is for nothing that a trailing order may buy only after it', () => {
+  const trailing = { contract, order: { action: 'BUY', orderType: 'TRAIL', totalQuantity: '2' } };
+  const reduced = exitsToReduce([selling(6, limit(110)), trailing], { contract, quantity: '2' }, { side: 'long', quantity: '4' });
+  expect(reduced).toMatchObject([{ totalQuantity: '2' }]);
+});
+
 test('a stop that has become too large is to leave as much as the next one is for', () => {
   const stops = [selling(10, stopAt(90)), selling(5, stopAt(80))];
   const held = { contract: Object.assign(new Contract(), contract), side: 'long', quantity: '7' } as const;

@@ -173,7 +173,8 @@ export function partsToCome<O extends AnyOpenOrder>(
   { held, orders: ordersBefore = orders }: HeldBefore = {},
 ): ReadonlyMap<O, Decimal> {
   const parts = new Map<O, Decimal>();
-  const waiting = end.contract.secType === 'CRYPTO' ? [] : plainEntries(orders, end); // of coins no exchange takes a stop for more than is there
+  if (end.contract.secType === 'CRYPTO') return parts; // no exchange takes a stop for more coins than are there
+  const waiting = plainEntries(orders, end).filter(({ order }) => !order.orderType?.startsWith('TRAIL')); // these may come last
   if (waiting.length === 0) return parts;
   const exitsIn = <Order extends AnyOpenOrder>(some: readonly Order[]) => [...ordersEnding(some, end), ...ordersReducing(some, end)];
   const waysBefore = waysOf(exitsIn(ordersBefore), []);
