@@ -254,6 +254,7 @@ test.for<[what: string, stops: [size: string, price: number, ties?: object][], b
   ['guards the next bid, too', [['6', 90]], limit(95), ['4']],
   ['guards no bid that lies below it', [['6', 90]], limit(85), ['2']],
   ['guards no bid that it was not for before', [['4', 90]], limit(95), ['2']],
+  ['guards no bid if it takes the profit, too', [['6', 90, { tpsl: { takeProfit: { price: '110' } } }]], limit(95), ['2']],
   ['guards no bid that is cancelled for the sale', [['6', 90]], limit(95, { refusesOtherSide: true }), ['2']],
   [
     'makes room beside another one that guards the bid',

@@ -5,6 +5,7 @@ import {
   groupsWithoutRoom,
   hasExits,
   isExit,
+  isExitPair,
   isStop,
   largestOf,
   ordersAdding,
@@ -182,7 +183,7 @@ export function partsToCome<O extends AnyOpenOrder>(
     const besidesHeld = Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(decimalOrZero(held)));
     let taken = zero;
     for (const { group, size, opened } of inTurnWithOpened(exits, entries, way)) {
-      const part = isForHeld(group) ? zero : Decimal.min(size, Decimal.min(opened, besidesHeld).sub(taken));
+      const part = isForHeld(group) || group.some(isExitPair) ? zero : Decimal.min(size, Decimal.min(opened, besidesHeld).sub(taken));
       for (const one of group) parts.set(one, part);
       taken = taken.add(part);
     }
