@@ -2,6 +2,7 @@ import type { OkxAlgo } from '@corvask/testing/okx-book.ts';
 import { pause } from '@corvask/base/clock.ts';
 import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
 import { bybitPerpetual } from '@corvask/uta-broker-ccxt/stand-ins/bybit-perpetual-fixture.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { ordersInTheWayOfClose } from '@corvask/uta-protocol/close-obstacles.ts';
 import { oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
 import { orderSentence } from '@corvask/uta-protocol/order-words.ts';
@@ -16,6 +17,11 @@ import { openAtOkx } from './okx-account-fixture.ts';
 
 const perpetual = 'okx|SOL/USDT:USDT';
 const buy = { nerithId: perpetual, action: 'BUY', orderType: 'MKT', totalQuantity: '2' } as const;
+
+async function warningsFor({ operationReader }: UnifiedTradingAccount, operation: JsonOperation): Promise<string[] | undefined> {
+  const readings = await operationReader.read([operation], { once: true });
+  return weigh([operation], { ...readings, limits: [], isPaper: false, now: 0 }).operations[0]?.warnings;
+}
 
 test('a stop that goes on without its position is told, however the position ended', async () => {
   for (const quantity of [undefined, '1', 'sold']) {
@@ -52,10 +58,7 @@ test('whoever cancels a purchase that has filled a part reads that its stop is f
   const [{ orderId = '' } = expect.unreachable()] = (await push()).submitted;
   okx.fill(okx.orders[0]!.ordId, 1);
   await account.reader.getPositions(undefined, { isFresh: true });
-  const cancellation = [{ action: 'cancelOrder', orderId } as const];
-  const readings = await account.operationReader.read(cancellation, { once: true });
-  const { operations } = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
-  expect(operations[0]?.warnings).toEqual([
+  expect(await warningsFor(account, { action: 'cancelOrder', orderId })).toEqual([
     expect.stringMatching(/^Another order would be for more than is left. Change its quantity to 0.5 /),
   ]);
 });
@@ -86,10 +89,20 @@ test.for([true, false])('whoever cancels a purchase reads that its part has no e
     okx.positions.clear();
     await account.reader.getPositions(undefined, { isFresh: true });
   }
-  const cancellation = [{ action: 'cancelOrder', orderId } as const];
-  const readings = await account.operationReader.read(cancellation, { once: true });
-  const { operations } = weigh(cancellation, { ...readings, limits: [], isPaper: false, now: 0 });
-  expect(operations[0]?.warnings).toEqual(isHeld ? [expect.stringMatching(/^Its exits end with it, so 0.5 will have no stop/)] : []);
+  expect(await warningsFor(account, { action: 'cancelOrder', orderId })).toEqual(
+    isHeld ? [expect.stringMatching(/^Its exits end with it, so 0.5 will have no stop/)] : [],
+  );
+});
+
+test('whoever cancels a stop that was placed in the app a moment ago reads what has none then', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder(buy);
+  await push();
+  const algo = { algoId: '9001', algoClOrdId: '', instId: 'SOL-USDT-SWAP', side: 'sell', sz: '4', state: 'live', ordId: '' } as const;
+  okx.algos.push({ ...algo, ordType: 'conditional', priceWhenPlaced: new Decimal(100), fields: { slTriggerPx: '80', slOrdPx: '-1' } });
+  const [{ orderId } = expect.unreachable()] = await account.reader.getWaitingOrders([perpetual], { isFresh: true });
+  expect(await warningsFor(account, { action: 'cancelOrder', orderId })).toEqual(['2 of what you hold will have no stop then.']);
 });
 
 test('at Bybit a part of what a waiting purchase has filled is sold beside its exits, which only reduce the position', async () => {
