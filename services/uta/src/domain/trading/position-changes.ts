@@ -174,9 +174,11 @@ export class PositionChanges {
     const words = news.length > 0 ? positionChangeWords(news, clock.now()) : undefined;
     const differences = changes.flatMap((change) => {
       const { nerithId = '' } = change.contract;
-      const position = positions.find(({ contract }) => contract.nerithId === nerithId) ?? git.toldPosition(nerithId);
-      const markPrice = toDecimal(position?.marketPrice);
       const { gone, come } = goneAndCome(change);
+      const position = positions.find(({ contract }) => contract.nerithId === nerithId);
+      // What has come and isn't there any more has been ended from here.
+      const lastPrice = come.isZero() ? git.toldPosition(nerithId)?.marketPrice : git.lastFilledOrder(nerithId)?.told?.filledPrice;
+      const markPrice = toDecimal(position?.marketPrice ?? lastPrice);
       const parts = [
         { quantityDelta: gone.neg(), hasCome: false },
         { quantityDelta: come, hasCome: true },
