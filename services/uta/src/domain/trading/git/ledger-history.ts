@@ -9,7 +9,7 @@ import { LedgerOrders } from './ledger-orders.ts';
 import { LostCovers } from './lost-covers.ts';
 import { isDecision } from './observation-commits.ts';
 import { arrivedLaterText } from './operation-result.ts';
-import { endedWithOption, endingOf, newestOf, showsChanges, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
+import { endedWithOption, endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
 
 /** The broker did not take it, or may not have. */
 const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -60,11 +60,8 @@ export class LedgerHistory {
     if (order?.turnedUpIn === commit) return 'turnedUp';
     const newest = this.ledgerOrders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
-    const orderNow = 'orderId' in operation && order && newestOf(order);
-    if (orderNow && statusOf(orderNow) === 'cancelled') return undefined; // a second try has cancelled it, or the broker itself
-    if (operation.action === 'modifyOrder' && newest.status === 'rejected' && orderNow && showsChanges(orderNow.terms, operation.changes)) {
-      return undefined; // a second try has made the same change
-    }
+    const isGone = 'orderId' in operation && order && statusOf(newestOf(order)) === 'cancelled';
+    if (isGone) return undefined; // a second try has cancelled it, or the broker itself
     const isLeftExit =
       result.action === 'syncOrders' &&
       order?.isExit &&
@@ -73,7 +70,7 @@ export class LedgerHistory {
     if (isLeftExit && newest.status === 'rejected') return undefined; // there was nothing for it to end
     // That a stop could not come back yet is told by the commit that has lost it.
     if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;
-    if (newest.status !== 'unknown') return 'refused';
+    if (newest.status !== 'unknown') return this.ledgerOrders.wasRepeated(operation, result) ? undefined : 'refused';
     return order?.terms && hasExpired(order.terms.contract, Date.parse(commit.timestamp)) ? 'expired' : 'unknown'; // nobody can place it again
   }
 

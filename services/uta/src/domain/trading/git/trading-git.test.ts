@@ -550,6 +550,19 @@ test.for<[string, Operation]>([
   expect(git.status().refused).toBeUndefined();
 });
 
+test('an order that was refused is told until one like it has gone out', async () => {
+  const answers = [{ success: false, error: 'busy' }, undefined, { success: false, error: 'busy' }];
+  const git = ledger({ executeOperation: async () => answers.shift() ?? { success: true, orderId: `${answers.length}` } });
+  const stop = placeOperation('SELL', 10, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) });
+  await pushAll(git, stop);
+  await pushAll(git, placeOperation('SELL', 1));
+  expect(git.status().refused).toMatchObject([{ outcomes: ['refused'] }]);
+  await pushAll(git, stop);
+  expect(git.status().refused).toHaveLength(2);
+  await pushAll(git, stop);
+  expect(git.status().refused).toBeUndefined();
+});
+
 test('what the broker refused of the last commit is told also after another one was dropped', async () => {
   const clock = manualClock();
   const wiring = {
