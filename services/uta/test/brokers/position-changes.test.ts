@@ -666,6 +666,9 @@ test.for([
     [told, 'positionChanged'],
     [expect.stringMatching(/^Sell 10 AAPL/), 'unknown'],
   ]);
+  alpaca.positions.clear();
+  await passMinutes(opened);
+  expect(toldBy(account)?.[0]?.[0]).toBe(held === '10' ? told : 'Your 10 AAPL are gone → No order from here has done that');
 });
 
 interface NightAtBybit {

@@ -270,11 +270,17 @@ export class PositionChanges {
     };
   }
 
-  /** Whether an order from here has ended, and the broker doesn't tell how. */
+  /** Whether an order from here has ended, and the broker doesn't tell how. It explains the first change after that. */
   #mayHaveFilled(nerithId: string, side: Side): boolean {
-    const { endedOrders, unansweredOrders } = this.#options.git.orders;
+    const { git } = this.#options;
+    const { endedOrders, unansweredOrders } = git.orders;
+    const lastChange = git.lastDifference(nerithId, side)?.timestamp ?? '';
     return [...endedOrders, ...unansweredOrders.values()].some(
-      (order) => statusOf(order) === 'unknown' && order.origin?.contract.nerithId === nerithId && order.origin.side === side,
+      (order) =>
+        statusOf(order) === 'unknown' &&
+        order.origin?.contract.nerithId === nerithId &&
+        order.origin.side === side &&
+        lastChange < (order.endedIn?.timestamp ?? order.timestamp),
     );
   }
 

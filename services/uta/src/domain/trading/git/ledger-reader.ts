@@ -1,6 +1,6 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { Position } from '@corvask/uta-protocol/broker.ts';
+import type { Position, Side } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   GitCommit,
@@ -23,6 +23,7 @@ import { withNumbersOf } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
+import type { Fill } from './fills.ts';
 import { isForestalled } from './idle-orders.ts';
 import type { LedgerHistory } from './ledger-history.ts';
 import type { LostCovers } from './lost-covers.ts';
@@ -127,6 +128,11 @@ export class LedgerReader {
   /** The order that has traded an instrument last. */
   lastFilledOrder(nerithId: string): OrderRecord | undefined {
     return this.history.ledgerOrders.fills.lastOrders.get(nerithId);
+  }
+
+  /** What has come or gone last without an order. */
+  lastDifference(nerithId: string, side: Side): Fill | undefined {
+    return this.history.ledgerOrders.fills.list.findLast((one) => one.step && one.contract.nerithId === nerithId && one.side === side);
   }
 
   /** Every position that the ledger has told of, as it was last. */
