@@ -394,3 +394,23 @@ test('a trailing stop at OKX comes back for what the stop of a purchase leaves t
   venue.setPrice(50);
   expect(venue.size()).toBe(0);
 });
+
+test('of two stops at Bybit the one for a lower bid comes back for no more than the other leaves, once a part is sold', async () => {
+  await using venue = await venues['perpetuals at Bybit']!();
+  const { account, nerithId } = venue;
+  for (const terms of [
+    { action: 'BUY', orderType: 'MKT', totalQuantity: '3' },
+    { action: 'BUY', orderType: 'LMT', lmtPrice: '85', totalQuantity: '3' },
+    { action: 'SELL', orderType: 'STP', auxPrice: '90', totalQuantity: '2' },
+    { action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '4' },
+  ]) {
+    account.stagePlaceOrder({ nerithId, tif: 'GTC', ...terms });
+    await send(venue);
+  }
+  await sellAsOwner(venue, '2', () => undefined);
+  const sizes = [90, 85, 80].map((price) => {
+    venue.setPrice(price);
+    return venue.size();
+  });
+  expect(sizes).toEqual([0, 3, 0]);
+});

@@ -805,3 +805,13 @@ test('two stops that a position and its lower bid need are no warning, and guard
   const sold = await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst: [stopId, ...otherStopIds] }, Infinity);
   expect([sold.ok, await sizeOfStop()]).toEqual([true, '4']);
 });
+
+test('after a refused sale a stop is for all that it was again, though another one is for the lower bid', async () => {
+  await using opened = await openLadder('2', '4');
+  const { account, nerithId, otherStopIds } = opened;
+  account.broker.closePosition = async () => ({ success: false, error: 'Not now' });
+  const reduceFirst = otherStopIds.map((orderId) => ({ orderId, totalQuantity: '2' }));
+  await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst: [], reduceFirst }, Infinity);
+  const stops = (await account.broker.getOpenOrders!())?.filter(({ order }) => order.action === 'SELL');
+  expect(stops?.map(({ order }) => order.totalQuantity.toFixed())).toEqual(['2', '4']);
+});
