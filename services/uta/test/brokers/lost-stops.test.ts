@@ -806,12 +806,17 @@ test('two stops that a position and its lower bid need are no warning, and guard
   expect([sold.ok, await sizeOfStop()]).toEqual([true, '4']);
 });
 
-test('after a refused sale a stop is for all that it was again, though another one is for the lower bid', async () => {
+test('after a refused sale a stop is for all that it was again, though another one is for the lower bid, and the profit is told as gone', async () => {
   await using opened = await openLadder('2', '4');
-  const { account, nerithId, otherStopIds } = opened;
+  const { account, nerithId, otherStopIds, push } = opened;
+  account.stagePlaceOrder({ nerithId, tif: 'GTC', action: 'SELL', orderType: 'LMT', lmtPrice: '120', totalQuantity: '4' });
+  const cancelFirst = (await push()).submitted.map(({ orderId = '' }) => orderId);
   account.broker.closePosition = async () => ({ success: false, error: 'Not now' });
   const reduceFirst = otherStopIds.map((orderId) => ({ orderId, totalQuantity: '2' }));
-  await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst: [], reduceFirst }, Infinity);
+  const error = expect.stringMatching(/for as much as before, but what was cancelled for it does not wait again/);
+  expect(await closeAtOnce(account, 'A part', { nerithId, qty: '2', cancelFirst, reduceFirst }, Infinity)).toMatchObject({
+    result: { rejected: [{ error }] },
+  });
   const stops = (await account.broker.getOpenOrders!())?.filter(({ order }) => order.action === 'SELL');
   expect(stops?.map(({ order }) => order.totalQuantity.toFixed())).toEqual(['2', '4']);
 });
