@@ -820,3 +820,14 @@ test('after a refused sale a stop is for all that it was again, though another o
   const stops = (await account.broker.getOpenOrders!())?.filter(({ order }) => order.action === 'SELL');
   expect(stops?.map(({ order }) => order.totalQuantity.toFixed())).toEqual(['2', '4']);
 });
+
+test('whoever places the stop for a lower bid beside a profit reads only of that as too much once the stop has sold', async () => {
+  await using opened = await openLadder('4');
+  const { account, nerithId, stopId, push } = opened;
+  const sell = { nerithId, tif: 'GTC', action: 'SELL' } as const;
+  account.stagePlaceOrder({ ...sell, orderType: 'LMT', lmtPrice: '120', totalQuantity: '4' });
+  account.stagePlaceOrder({ ...sell, orderType: 'STP', auxPrice: '79', totalQuantity: '2' });
+  const [profit, stop] = (await push()).submitted;
+  expect(stop?.orderState?.warningText).toContain(`Cancel them, or they open a new position: ${profit?.orderId}`);
+  expect(stop?.orderState?.warningText).not.toContain(stopId);
+});

@@ -64,14 +64,15 @@ export async function outlivingWarning(
   // Of a ladder, the lower bids have filled by the time of the next stop. Of coins the exchange keeps what is there for one order alone.
   const areStopsFitting =
     !hasEnded && contract.secType !== 'CRYPTO' && isOpenedBefore({ contract, order: sent.order }, { position, openOrders: others });
-  const left = outliving(rest, others, before).filter((one) => !areStopsFitting || !isStop(one));
+  const outlivingRest = (orders: OpenOrder[]) => outliving(rest, orders, before).filter((one) => !areStopsFitting || !isStop(one));
+  const left = outlivingRest(others);
   if (left.length === 0) return undefined;
   // A stop or a profit that is placed for a perpetual only reduces it.
   const isExit = contract.secType === 'CRYPTO_PERP' && !hasEnded;
   const beside = isExit ? [...others, { ...sent, onlyReduces: true } as const] : others;
   const opening = exitsOpeningAfterOthers(beside, { contract, quantity: filled }, position);
-  // Where more than these may open one, such as an order that trails the price, all are named below.
-  if (opening.length > 0 && left.every((one) => opening.includes(one) || cannotOpenPosition(one))) {
+  // Where others go on for too much without these, too, such as an order that trails the price, all are named below.
+  if (opening.length > 0 && outlivingRest(others.filter((one) => !opening.includes(one))).length === 0) {
     return `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${idsOf(opening)}`;
   }
   const consequence =
@@ -89,7 +90,7 @@ export async function outlivingWarning(
   const canStay =
     otherQuantities.length === 0 && !(await Promise.all(changes.map(async (one) => broker.requestProblem?.(one)))).some(Boolean);
   // A stop that is made smaller ends all of the rest, and leaves nothing for a profit beside it.
-  const ending = canStay ? outliving(rest, changes.reduce(ordersLeftAfter, others), before) : left;
+  const ending = canStay ? outlivingRest(changes.reduce(ordersLeftAfter, others)) : left;
   const place = ending.some(({ notCancellableHere }) => notCancellableHere) ? ' where they were placed' : '';
   const names = ending.map(({ orderId, order }) => (mayBe(action, order) ? orderId : `${orderId} (by its exits)`)).join(', ');
   const advice =

@@ -38,16 +38,22 @@ test('a stop that goes on without its position is told, however the position end
   }
 });
 
-test('beside exits that would open a position, an order that trails the price and turns it round is told, too', async () => {
+test.for([
+  [
+    'an order that trails the price and turns it round',
+    { action: 'SELL', orderType: 'TRAIL', trailingPercent: '30', totalQuantity: '3' },
+    2,
+  ],
+  ['a stop that would end what a bid with one of its own buys', { orderType: 'LMT', lmtPrice: '92', stopLoss: { price: '80' } }, 1],
+] as const)('beside exits that would open a position, %s is told, too', async ([, other, place]) => {
   await using opened = await openAtOkx();
   const { account, push } = opened;
-  const sell = { ...buy, action: 'SELL', tif: 'GTC' };
   account.stagePlaceOrder({ ...buy, stopLoss: { price: '80' } });
-  account.stagePlaceOrder({ ...sell, orderType: 'STP', auxPrice: '90' });
-  account.stagePlaceOrder({ ...sell, orderType: 'TRAIL', trailingPercent: '30', totalQuantity: '3' });
-  const trailId = (await push()).submitted[2]?.orderId;
+  account.stagePlaceOrder({ ...buy, tif: 'GTC', action: 'SELL', orderType: 'STP', auxPrice: '90' });
+  account.stagePlaceOrder({ ...buy, tif: 'GTC', ...other });
+  const { orderId } = (await push()).submitted[place]!;
   account.stageClosePosition({ nerithId: perpetual, qty: '1' });
-  expect((await push()).submitted[0]?.orderState?.warningText).toContain(trailId);
+  expect((await push()).submitted[0]?.orderState?.warningText).toContain(orderId);
 });
 
 test('whoever cancels a purchase that has filled a part reads that its stop is for more than that', async () => {
