@@ -268,6 +268,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
 
 test.for([
   ['', undefined],
+  ['.', undefined],
   ['. The price is far away', 'The price is far away'],
 ])('of what a broker remarks, the hour of the opening is left out, which may be over by now: %j', ([more, warning]) => {
   const remark =

@@ -99,7 +99,7 @@ interface OutcomeReadings {
 }
 
 /** Stays in the answer to an order once the exchange is open, or the order has ended. While it is closed, `closedMarketWords` says so. */
-const openingRemark = /^Order Message:\s.*?\sWarning: your order will not be placed at the exchange until [^.]*(?:\. |$)/is;
+const openingRemark = /^Order Message:\s.*?\sWarning: your order will not be placed at the exchange until [^.]*[. ]*/is;
 
 export function outcomeReport(operation: JsonOperation, readings: OutcomeReadings): OutcomeReport {
   const { result, history } = readings;
