@@ -3,13 +3,14 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderChanges, OrderLeg, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
-import { hasExits, ordersAdding, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
+import { groupsWithoutRoom, hasExits, ordersAdding, placeOnWayToLoss, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
 import {
   decimalIfSet,
   endingSide,
   holdingKey,
   isAtMarket,
   isCancelledWith,
+  limitsLoss,
   positionOf,
   positionsEndedBy,
   unfilledQuantity,
@@ -392,9 +393,12 @@ export class LedgerOrders {
       else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
       else if (!mayBeEither) one.record.isExit = entries.length > 0 || this.#hadPosition(one, commit);
     }
-    for (const record of this.waitingOrders()) {
-      const { terms, isExit, isForHeld } = record;
-      if (terms && isExit && !isForHeld) record.isForHeld = this.#heldFor(terms, commit).gte(unfilledQuantity(terms.order));
+    const exits = this.waitingOrders().flatMap((record) => (record.terms && record.isExit ? [{ ...record.terms, record }] : []));
+    for (const alike of Map.groupBy(exits, exitKindOf).values()) {
+      if (alike.every(({ record }) => record.isForHeld)) continue;
+      const inTurn = alike.toSorted((one, other) => placeOnWayToLoss(other) - placeOnWayToLoss(one)).map((one) => [one]);
+      const idle = groupsWithoutRoom(inTurn, this.#heldFor(alike[0]!, commit), ({ order }) => unfilledQuantity(order));
+      for (const { record } of new Set(alike).difference(new Set(idle.flatMap(({ group }) => group)))) record.isForHeld = true;
     }
   }
 
@@ -732,6 +736,10 @@ const unchangedText = "The order is as it was, and the broker's answer was lost"
 const mayOpen = ({ contract, order }: LedgerOrder): boolean =>
   (order.action === 'BUY' || ['CRYPTO_PERP', 'FUT'].includes(contract.secType)) && !waitsForTrigger(order.orderType);
 const exitRank = ({ order }: LedgerOrder): number => (isAtMarket(order) ? 0 : waitsForTrigger(order.orderType) ? 2 : 1);
+
+/** The price comes to one stop of a holding after another: what is held is for the first, and the next may be for a lower bid. */
+const exitKindOf = ({ contract, order, record }: LedgerOrder & { record: OrderRecord }): string =>
+  `${holdingKey(contract)} ${order.action} ${limitsLoss(order.orderType) ? 'stop' : record.place}`;
 
 /**
  * Whether an order from here was for more than there was to end when it went out: its card has told its owner that it turns the position round. Of coins
