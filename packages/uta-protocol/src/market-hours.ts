@@ -22,13 +22,15 @@ export const isInNewYork = (contract: Partial<JsonForm<Contract>>): boolean => {
 export const followsMarketClock = (operation: JsonOperation): operation is Extract<JsonOperation, { contract: unknown }> =>
   'contract' in operation && isInNewYork(operation.contract);
 
-/** Whether an order waits until the exchanges open, and not as it says itself anyway. An option whose last day is over by then is never traded. */
+/** Whether an order waits until the exchanges open. An option whose last day is over by then is never traded. */
 export function waitsForOpening(operation: JsonOperation, nextOpening: string): boolean {
   if (!followsMarketClock(operation) || hasExpired(operation.contract, Date.parse(nextOpening))) return false;
-  if (operation.action !== 'placeOrder') return true;
-  const { order } = operation;
-  return !order.outsideRth && (['DAY', ''].includes(order.tif) || (order.tif === 'GTC' && isAtMarket(order)));
+  return operation.action !== 'placeOrder' || !operation.order.outsideRth;
 }
+
+/** Whether an order says itself that it may wait for days. */
+export const saysThatItWaits = (operation: JsonOperation): boolean =>
+  operation.action === 'placeOrder' && !['DAY', ''].includes(operation.order.tif) && !isAtMarket(operation.order);
 
 export const closedMarketWords = (nextOpening: string, { time }: NumberFormats): string =>
   `The stock market is closed until ${time(Date.parse(nextOpening))}.`;

@@ -9,7 +9,7 @@ import { decimalIfSet, isWorking } from './holding.ts';
 import { instrumentWords, priceIn, type PricedInstrument } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
-import { closedMarketWords, waitsForOpening } from './market-hours.ts';
+import { closedMarketWords, saysThatItWaits, waitsForOpening } from './market-hours.ts';
 import { averagePrice, plainFormats, type NumberFormats } from './number-formats.ts';
 import { capitalize, inOneLine, withFullStop } from './one-line.ts';
 import { changedOpenOrder } from './order-abilities.ts';
@@ -194,7 +194,7 @@ function fateReport(
       if (open && Number(open.order.filledQuantity) > 0) {
         return { ...waiting, title: 'Partly filled, and the rest waits at the broker', text: `${orderSentence(open, formats)}.` };
       }
-      if (nextOpening && waitsForOpening(operation, nextOpening))
+      if (nextOpening && waitsForOpening(operation, nextOpening) && !saysThatItWaits(operation))
         return { ...waiting, text: `${whole} ${closedMarketWords(nextOpening, formats)}` };
       if (!isAtMarket(operation)) {
         const note = isPaper ? ' It is filled once you set a price that reaches it, on the account’s page.' : '';

@@ -1918,6 +1918,7 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   const [ibm, abroad] = [instrument('IBM'), instrument('VWRA', { primaryExchange: 'LSEETF' })];
   expect(hoursFor(placing('BUY', 1, limit(90), ibm), placing('BUY', 1, { tif: 'GTC' }, instrument('F')))).toEqual([atOpening]);
   const early = placing('BUY', 1, { ...limit(90), outsideRth: true }, ibm);
+  expect(hoursFor(placing('BUY', 1, {}, instrument('F')), placing('SELL', 1, { ...limit(110), tif: 'GTC' }, ibm))).toEqual([atOpening]);
   expect(hoursFor(placing('BUY', 1, {}, instrument('F')), early)).toEqual([expect.stringContaining('Some orders wait until then')]);
   const expired = { ...call, lastTradeDateOrContractMonth: '20300104' };
   const [afterClose] = weigh([placing('BUY', 1, {}, expired)] as never as Operations, {

@@ -50,7 +50,7 @@ import { getOperationSymbol } from './ledger.ts';
 import { numberLimit } from './limits.ts';
 import { marketPricesOf, type MarketPrices } from './market-price.ts';
 import { moneyOf } from './order-money.ts';
-import { closedMarketWords, isOptionInNewYork, waitsForOpening } from './market-hours.ts';
+import { closedMarketWords, isOptionInNewYork, saysThatItWaits, waitsForOpening } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { changedOpenOrder } from './order-abilities.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
@@ -279,7 +279,7 @@ export class Weighing {
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
       share: shareToTell(operations, this.#readings.limits, valueOf(positions)),
       closedMarket:
-        nextOpening && operations.some(waits)
+        nextOpening && operations.some((one) => waits(one) && !saysThatItWaits(one.operation))
           ? `${closedMarketWords(nextOpening, this.#formats)} ${trades.every(waits) ? 'Orders' : 'Some orders'} wait until then, and can be cancelled.`
           : undefined,
       endedPositionsText: endedPositionsTextOf(
