@@ -79,7 +79,6 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     leftWithoutExits,
     unguarded,
     hasStop,
-    quote,
     quantityStep,
     obligations,
   } = warned;
@@ -97,7 +96,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     resultingOrder &&
       !filledPart &&
       !keepsTrigger(operation, resultingOrder) &&
-      priceWarning(resultingOrder, quote ? pricesNow(quote, now) : [], formats),
+      priceWarning(resultingOrder, pricesFor(resultingOrder, warned, now), formats),
     farLimitWarning(warned, formats),
     lateStopWarning(warned, formats),
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
@@ -308,6 +307,16 @@ const keepsTrigger = (operation: WarnedOperation['operation'], { order }: Result
   operation.action === 'modifyOrder' &&
   waitsForTrigger(order.orderType) &&
   !['auxPrice', 'takeProfit', 'orderType'].some((name) => Object.hasOwn(operation.changes, name));
+
+/** What the price may be now with which an order is compared: a position counts at the mark price. */
+function pricesFor(
+  { watchedPrice }: ResultingOrder,
+  { quote, position }: Pick<WarnedOperation, 'quote' | 'position'>,
+  now: number,
+): Decimal[] {
+  if (watchedPrice === undefined) return quote ? pricesNow(quote, now) : [];
+  return watchedPrice === 'mark price' ? [position?.marketPrice].flatMap((price) => decimalIfSet(price) ?? []) : [];
+}
 
 /** What has become wrong since the order was prepared: the price moves on while it waits for the owner. */
 function priceWarning({ order, tpsl, ...trade }: ResultingOrder, prices: readonly Decimal[], { price }: NumberFormats): string | undefined {

@@ -28,7 +28,6 @@ interface OrderWithExits {
   /** Of one that waits. */
   orderId?: string;
   tpsl?: Tpsl;
-  watchedPrice?: string;
 }
 
 export const dependsOnPrice = ({ order, tpsl }: OrderWithExits): boolean =>
@@ -36,7 +35,6 @@ export const dependsOnPrice = ({ order, tpsl }: OrderWithExits): boolean =>
 
 /** What would happen at once although the order names a price for it. One that is right at one of the prices is left to the broker. */
 export function priceProblem(trade: OrderWithExits, prices: readonly Decimal[]): string | undefined {
-  if (trade.watchedPrice) return undefined; // these are others
   const problems = prices.map((price) => problemAt(price, trade));
   return problems.includes(undefined) ? undefined : problems[0];
 }

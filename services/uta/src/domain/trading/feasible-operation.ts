@@ -97,7 +97,8 @@ export async function assertChangeFeasible(
   const after = ordersLeftAfter(before, change);
   const [refusal, prices = []] = await Promise.all([
     refusing,
-    waiting.attachedTo === undefined && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
+    // Of a stop that watches another price than the last, the exchange tells whether it is passed.
+    waiting.attachedTo === undefined && !waiting.watchedPrice && after.some((one) => isSameOrder(one) && dependsOnPrice(one))
       ? inTime(market.getQuote(waiting.contract).then((quote) => pricesNow(quote, clock.now())))
       : undefined,
   ]);
