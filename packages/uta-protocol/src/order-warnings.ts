@@ -55,6 +55,7 @@ interface WarningTerms {
   /** While the exchanges are closed. */
   nextOpening: string | undefined;
   missingReadings: MissingReadings;
+  isAlone: boolean;
 }
 
 /** The gravest first. */
@@ -89,7 +90,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     // What follows holds once the limit lets the order through: a pause may be over by the time the owner decides in his chat.
     limitWarning(warned, terms),
     'contract' in operation && expiryWarning(operation.contract, now, nextOpening),
-    closeWarning(warned, formats),
+    closeWarning(warned, terms),
     filledMeanwhile &&
       `This will not be sent: the order that is to be replaced has filled ${formats.number(filledMeanwhile.toFixed())} meanwhile.`,
     filledPart && operation.action === 'modifyOrder' && operation.changes.totalQuantity && `This will not be sent: ${filledPart}`,
@@ -149,9 +150,10 @@ function expiryWarning(contract: JsonForm<Contract>, now: number, nextOpening: s
 }
 
 /** Less may be held than when the close was prepared: a stop has sold some, or written options were assigned. */
-function closeWarning({ operation, position }: WarnedOperation, { number }: NumberFormats): string | undefined {
+function closeWarning({ operation, position }: WarnedOperation, { formats: { number }, isAlone }: WarningTerms): string | undefined {
   if (operation.action !== 'closePosition' || position === undefined) return undefined;
-  if (position === null) return 'You hold none any more: there is nothing left to close.';
+  if (position === null)
+    return `You hold none any more: there is nothing left to close.${isAlone ? '' : ' What belongs to it, such as the other half of a roll, will not be sent either.'}`;
   const { quantity } = operation;
   return quantity && signedSize(position).abs().lt(quantity)
     ? `This will not be sent: it is to close ${number(quantity)}, and the position is only ${number(position.quantity)} by now.`

@@ -953,6 +953,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /Its exits end/,
     'missing',
   ],
+  [
+    'a roll whose first half is done already',
+    [{ action: 'closePosition', contract: call }, placing('SELL', 1, limit(3), option('C', 110))],
+    { held: [holding(100)] },
+    /: You hold none any more: there is nothing left to close\. What belongs to it, .* will not be sent either\.$/,
+  ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [
     'three stops behind a close',

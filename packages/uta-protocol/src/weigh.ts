@@ -191,7 +191,13 @@ export class Weighing {
         onlyEnds(resultingOrder, { position, openOrders: orders?.filter(({ orderId }) => !orderId || orderId !== resultingOrder.orderId) }),
     };
     const { now, isPaper } = this.#readings;
-    const terms = { formats: this.#formats, now, nextOpening: this.#readings.nextOpening, missingReadings: this.#missingReadings };
+    const terms = {
+      formats: this.#formats,
+      now,
+      nextOpening: this.#readings.nextOpening,
+      missingReadings: this.#missingReadings,
+      isAlone: this.#operations.length === 1,
+    };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
       others: this.#operations.filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation)),
