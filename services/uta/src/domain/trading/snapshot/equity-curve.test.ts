@@ -29,6 +29,11 @@ test('takes the oldest value of a minute', () => {
   expect(rows(account('a', ['10:15:50', '2'], ['10:15:05', '1']))).toEqual([['10:15:00.000Z', '1', { a: '1' }]]);
 });
 
+test('a long step begins with the first reading, not on the day before', () => {
+  const points = equityCurve([account('a', ['01:25:00', '2'], ['00:02:30', '1'])], new Map(), 60 * 60_000);
+  expect(points.map(({ timestamp }) => timestamp)).toEqual(['2030-01-01T00:02:00.000Z', '2030-01-01T01:00:00.000Z']);
+});
+
 test('accounts whose pasts are known differently far back make no jump, and euros count as what they are worth', () => {
   const busy = { ...account('busy', ['12:02:00', '50'], ['12:01:00', '50']), hasOlder: true };
   const calm = { ...account('calm', ['12:01:30', '100'], ['11:00:00', '100'], ['10:00:00', '100']), hasOlder: true };

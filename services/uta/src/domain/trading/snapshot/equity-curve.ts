@@ -43,9 +43,13 @@ const outdatedAfterMs = 1.5 * 86_400_000;
  * for what has no rate of its own time. What has no rate at all is left out.
  */
 export function equityCurve(accounts: AccountPast[], rates: RatesToday = new Map(), stepMs = minuteMs): EquityPoint[] {
+  // The first step begins with the first reading: before that, perhaps on the day before, nothing was known.
+  const first = Math.min(
+    ...accounts.flatMap(({ snapshots, hasOlder }) => (hasOlder ? 0 : Date.parse(snapshots.at(-1)?.timestamp ?? '') || [])),
+  );
   const startOfStep = (timestamp: string): string => {
     const time = Date.parse(timestamp);
-    return new Date(time - (time % stepMs)).toISOString();
+    return new Date(Math.max(time - (time % stepMs), first - (first % minuteMs))).toISOString();
   };
   const steps = new Map<string, Map<string, PastValue>>();
   let start = '';
