@@ -299,13 +299,18 @@ test.for(['an agent takes back its draft', 'the account can’t be read'])(
   },
 );
 
-test('a stop that its owner moves in the broker’s app is not missed', async () => {
+test.for([false, true])('a stop that its owner moves in the broker’s app is not missed, or no more: %j', async (isSeenBetween) => {
   await using opened = await accountWithShares();
-  const { account, alpaca, push, stop } = opened;
+  const { account, alpaca, push, stop, clock } = opened;
   account.stagePlaceOrder(stop);
   await push();
   const [order = expect.unreachable()] = alpaca.orders.slice(-1);
   order.status = 'canceled';
+  if (isSeenBetween) {
+    await account.orderSync.sync();
+    expect(account.git.status().refused).toMatchObject([{ outcomes: ['stopEnded'] }]);
+    await pause(10_000, clock);
+  }
   alpaca.place({ symbol: 'AAPL', side: 'sell', type: 'stop', stop_price: '85', qty: '10', time_in_force: 'gtc' });
   await account.orderSync.sync();
   expect(account.git.status().refused).toBeUndefined();

@@ -103,7 +103,7 @@ export class OrderSync {
     // If that fails, they are looked for again with the next pass.
     if (reader.ordersElsewhere.some(this.#isDue)) await this.observeExternalOrders(this.#isDue).catch(() => undefined);
     if (await git.returnExits(() => reader.listOpenOrders()).catch(() => false)) this.followUp(); // tried again with the next pass
-    if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders.size === 0) return noUpdates();
+    if (git.getPendingOrderIds().length === 0 && git.orders.endedOrders.size === 0 && !git.hasJustLostStop) return noUpdates();
     if (delayMs > 0) await pause(delayMs, clock);
     const result = await this.#passes.run(() => this.#sync(maxListAgeMs));
     if (result.updatedCount > 0) this.followUp();
@@ -123,12 +123,12 @@ export class OrderSync {
   readonly #isDue = (open: OpenOrder): boolean => this.#isOfInterest(open) && this.#options.reader.isLasting(open);
 
   /**
-   * A stop may have taken the place of one that has just ended. Not so again and again: a program at the same account may move its own every few seconds,
-   * and the ledger would have thousands a day.
+   * A stop may have taken the place of one that has just ended, or is missed since. Not so again and again: a program at the same account may move its own
+   * every few seconds, and the ledger would have thousands a day.
    */
-  readonly #mayReplaceStop = (open: OpenOrder): boolean => {
+  readonly #mayReplaceStop = (open: OpenOrder, pauseMs = lastingAfterMs): boolean => {
     const sinceMs = this.#options.clock.elapsed() - (this.#stopsReplacedAt.get(holdingKey(open.contract)) ?? -Infinity);
-    return isStop(open.order) && sinceMs >= lastingAfterMs && this.#isOfInterest(open);
+    return isStop(open.order) && sinceMs >= pauseMs && this.#isOfInterest(open);
   };
 
   /** Records the open orders at the broker that the ledger lacks: those from elsewhere that are due, and its own whose answer was lost. */
@@ -141,7 +141,8 @@ export class OrderSync {
     const { broker, connection, reader, git, holdings, clock } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     const failures: unknown[] = [];
-    const listed = git.getPendingOrderIds().length > 0 ? await reader.listOpenOrders([], maxListAgeMs) : [];
+    const isStopMissed = git.hasJustLostStop; // its owner may be about to place another one in his broker's app
+    const listed = isStopMissed || git.getPendingOrderIds().length > 0 ? await reader.listOpenOrders([], maxListAgeMs) : [];
     // What has filled a part is recorded with the positions of this moment: beside these, an older list has orders for more than is left.
     const hasPartFills = this.#updateFinder.partFillUpdates(listed ?? []).length > 0;
     const openOrders = hasPartFills && maxListAgeMs > 0 ? await reader.listOpenOrders() : listed;
@@ -177,8 +178,9 @@ export class OrderSync {
       ...this.#updateFinder.partFillUpdates(told),
       ...this.#updateFinder.idleStopUpdates(told, holdings.listed ?? []),
     );
-    const replacing = updates.length > 0 ? reader.ordersElsewhere.filter(this.#mayReplaceStop) : [];
-    if (replacing.length > 0) await this.#observeExternalOrders(this.#mayReplaceStop).catch(() => undefined);
+    const mayReplace = (open: OpenOrder) => this.#mayReplaceStop(open, updates.length > 0 ? undefined : 60 * minute);
+    const replacing = isStopMissed || updates.length > 0 ? reader.ordersElsewhere.filter(mayReplace) : [];
+    if (replacing.length > 0) await this.#observeExternalOrders(mayReplace).catch(() => undefined);
     for (const { contract } of replacing) this.#stopsReplacedAt.set(holdingKey(contract), clock.elapsed());
     const result = updates.length === 0 ? noUpdates() : await this.#recordUpdates(updates, [...told, ...asBefore]);
     if (failures.length > 0) throw failures[0];

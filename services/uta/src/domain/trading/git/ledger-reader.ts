@@ -130,6 +130,12 @@ export class LedgerReader {
     return this.history.ledgerOrders.fills.lastOrders.get(nerithId);
   }
 
+  /** Whether a position has lost its stop within the last minutes, and lacks it still. */
+  get hasJustLostStop(): boolean {
+    const start = new Date(this.clock.now() - 5 * 60_000).toISOString();
+    return [...this.history.lostStops.commits].some(({ timestamp }) => timestamp > start);
+  }
+
   /** What has come or gone last without an order. */
   lastDifference(nerithId: string, side: Side): Fill | undefined {
     return this.history.ledgerOrders.fills.list.findLast((one) => one.step && one.contract.nerithId === nerithId && one.side === side);
