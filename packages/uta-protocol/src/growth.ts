@@ -92,6 +92,8 @@ interface ObligationTerms {
   others: readonly JsonOperation[];
   /** What waits once this one goes out. */
   beside: Situation;
+  /** What was held, and what waited, before the first operation. */
+  before: Situation;
 }
 
 /** What written options oblige to once the operation has sold what covers them, and didn't before. */
@@ -99,7 +101,7 @@ export function newObligationsBy(
   course: WorstCourse,
   operation: JsonOperation,
   resultingOrder: ResultingOrder | undefined,
-  { heldBefore, others, beside }: ObligationTerms,
+  { heldBefore, others, beside, before }: ObligationTerms,
 ): NewObligation[] {
   const { situation } = course;
   if (situation.positions === undefined) return [];
@@ -110,12 +112,17 @@ export function newObligationsBy(
   const added = [...tradesBy(course, operation, resultingOrder), ...bidGivenUp(course, operation, resultingOrder)].flatMap((trade) =>
     obligationsAddedBy(course, trade, others),
   );
-  course.update(situation);
-  course.countWaiting();
-  const onceAllIsSold = ({ contract, right }: NewObligation) =>
-    obligationsIn(course.groupOf(contract), (one) => one.sizeAfter('short'))[rights.indexOf(right)]!.quantity;
+  // Of what is on sale, the owner was told with that, also where a change before this one has made it less.
+  const soldBefore = (added.length > 0 ? [before, situation] : [situation]).map((some) => {
+    course.update(some);
+    course.countWaiting();
+    return added.map(({ contract, right, cover }) => {
+      if (cover !== 'onSale') return 0;
+      return obligationsIn(course.groupOf(contract), (one) => one.sizeAfter('short'))[rights.indexOf(right)]!.quantity;
+    });
+  });
   return added
-    .map((one) => ({ ...one, earlier: Decimal.max(one.earlier, uncoveredBefore(one), one.cover === 'onSale' ? onceAllIsSold(one) : 0) }))
+    .map((one, index) => ({ ...one, earlier: Decimal.max(one.earlier, uncoveredBefore(one), ...soldBefore.map((all) => all[index]!)) }))
     .filter(({ quantity, earlier }) => quantity.gt(earlier)); // else only the cover has a worse strike
 }
 

@@ -1571,6 +1571,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a sale of those that cover nothing, for which their stop is made smaller',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '200' } }, closing(100)],
+    { held: [holding(300), heldOption(2, call, 'short')], orders: [waitingOrder('1', 'SELL', 300, stop(80))] },
+    /you may have to/i,
+    'missing',
+  ],
+  [
     'a sale of the shares for one call of two',
     [placing('SELL', 100)],
     { held: [holding(200), heldOption(1, call, 'short'), heldOption(1, option('C', 110), 'short')] },

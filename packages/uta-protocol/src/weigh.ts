@@ -202,6 +202,7 @@ export class Weighing {
       heldBefore: this.#countedBefore,
       others: this.#operations.filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation)),
       beside: weighed.ordersInTheWay.length > 0 ? { positions, orders: ordersBeside(weighed, orders) } : this.#situation,
+      before: this.#situationBefore,
     });
     const after = this.#situationOnceSent(operation, market);
     const concerned = this.#ordersConcerned(weighed, after);
