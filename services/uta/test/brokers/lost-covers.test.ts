@@ -216,7 +216,7 @@ test.for<Case>([
   expect(toldBy(opened)).toEqual([]);
 });
 
-test('a written option whose last day is over obliges to nothing, though the broker lists it until it is cleared', async () => {
+test('a written option that is worth nothing on its last day obliges to nothing, though the broker lists it until it is cleared', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, clock, gateway } = opened;
   clock.set(Date.UTC(2030, 0, 18, 20) - clock.now());
@@ -233,6 +233,9 @@ test('a written option whose last day is over obliges to nothing, though the bro
   await sellAtStop();
   expect(toldBy(opened)).toEqual([uncoveredCall]);
   clock.set(90 * 60_000);
+  expect(toldBy(opened)).toEqual([[uncoveredCall[0], expect.stringMatching(/The last day is over, and in the night/)]]); // it still has a price
+  gateway.setPrice(call, 0);
+  await passMinutes(opened);
   expect(toldBy(opened)).toEqual([]);
   await trade(opened, [
     [AAPL, 'BUY'],

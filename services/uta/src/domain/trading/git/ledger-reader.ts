@@ -26,7 +26,7 @@ import type { CostBasis, CostStep } from './cost-basis.ts';
 import type { Fill } from './fills.ts';
 import { isForestalled } from './idle-orders.ts';
 import type { LedgerHistory } from './ledger-history.ts';
-import type { LostCovers } from './lost-covers.ts';
+import { isSettled, type LostCovers } from './lost-covers.ts';
 import type { LostStops } from './lost-stops.ts';
 import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
@@ -48,6 +48,8 @@ const uncoveredAdvice = {
   nothing: 'This ends once you have bought the option back',
   purchase: 'The purchase that ends this still waits for its price',
   sale: 'Cancel the order for it, unless you want that',
+  several: 'This ends once you have bought back what you don’t want of that',
+  over: 'The last day is over, and in the night the broker takes what it is for',
 };
 
 /** What a ledger tells of the account's orders, of what its holdings have cost, and of its commits. */
@@ -255,23 +257,24 @@ export class LedgerReader {
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
   }
 
-  /** Written options without the cover that their owner counts on, until they expire. A roll has some time for its second half. */
+  /** Written options without the cover that their owner counts on, until they are settled. A roll has some time for its second half. */
   #uncoveredOptions(formats?: NumberFormats, listed?: readonly Position[]): RefusedCommit[] {
-    const rollStart = new Date(this.clock.now() - rollMs).toISOString();
+    const now = this.clock.now();
+    const rollStart = new Date(now - rollMs).toISOString();
+    const priceOf = ({ nerithId = '' }: Partial<Contract>) =>
+      (listed?.find(({ contract }) => contract.nerithId === nerithId) ?? this.toldPosition(nerithId))?.marketPrice;
     return this.history.lostCovers
       .uncovered(listed)
       .filter(({ commit, waitsFor }) => waitsFor !== 'purchase' || commit.timestamp <= rollStart)
-      .filter(({ contracts }) => !contracts.every((one) => hasExpired(one, this.clock.now())))
+      .filter(({ contracts }) => !contracts.every((one) => isSettled(one, priceOf(one), now)))
       .map(({ commit: { hash, message, timestamp }, right, obligation, contracts, waitsFor }) => {
         const names = [...new Set(contracts.map((one) => instrumentWords(one, formats).name))].join(' and '); // each may wait in several orders
         const isSale = waitsFor === 'sale';
         const terms = { right, ...obligation, contract: contracts[0]! };
         const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
-        const advice =
-          waitsFor === 'nothing' && contracts.length > 1
-            ? 'This ends once you have bought back what you don’t want of that'
-            : uncoveredAdvice[waitsFor];
-        const operations = [`${names} → ${words}. ${advice}`];
+        const isOver = contracts.every((one) => hasExpired(one, now));
+        const advice = isOver ? 'over' : waitsFor === 'nothing' && contracts.length > 1 ? 'several' : waitsFor;
+        const operations = [`${names} → ${words}. ${uncoveredAdvice[advice]}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
       });
   }

@@ -3,6 +3,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
 import { mayCover, obligationOf, priceToTell, rights, sideAndQuantity, type Obligation } from '@corvask/uta-protocol/written-options.ts';
@@ -56,6 +57,13 @@ interface Cover {
 }
 
 const zero = new Decimal(0);
+
+/** In the night after its last day the broker books what has come of an option. */
+const settlementMs = 15 * 60 * 60_000;
+
+/** Whether a written option obliges to nothing more, though it may be told later that it is gone. One that still has a price is assigned in that night. */
+export const isSettled = (option: Partial<Contract>, price: string | undefined, now: number): boolean =>
+  hasExpired(option, now) && (!decimalIfSet(price)?.gt(0.05) || hasExpired(option, now - settlementMs));
 
 export class LostCovers {
   readonly #orders: Orders;
@@ -147,14 +155,15 @@ export class LostCovers {
     return [...this.#bySymbol.values()].flatMap(({ written }) => written);
   }
 
-  /** Each size stays the same object until it changes. A written option obliges to nothing more once it has expired, though it is told later that it's gone. */
+  /** Each size stays the same object until it changes. */
   #readParts(now: number): Part[] {
     const { fills } = this.#orders;
     const { positionBook } = fills;
     if (!positionBook.isOpen) return []; // what is held isn't known yet
     const held = positionBook.nerithIds.flatMap((nerithId): Part | [] => {
       const [contract, size] = [fills.contractOf(nerithId), positionBook.sizeOf(nerithId)];
-      if (!contract || !mayCover({ contract }) || (size.lt(0) && hasExpired(contract, now))) return [];
+      if (!contract || !mayCover({ contract })) return [];
+      if (size.lt(0) && isSettled(contract, fills.positions.get(nerithId)?.marketPrice, now)) return [];
       return { contract, size, state: 'held' };
     });
     return [...held, ...this.#orders.waitingOrders().flatMap((order) => this.#waitingPartOf(order) ?? [])];
