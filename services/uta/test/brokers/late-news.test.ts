@@ -45,6 +45,26 @@ test('an order whose day was over while nobody looked has ended unfilled, if as 
   expect(account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(/ended unfilled/)], outcomes: ['expired'] }]);
 });
 
+test('what a stop has sold while the computer was off is told within minutes, though the gateway has forgotten the stop', async () => {
+  await using opened = await openGatewayAccount();
+  const { gateway, account, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'ibkr|265598', action: 'BUY', orderType: 'MKT', totalQuantity: '4' });
+  account.stagePlaceOrder({ ...stop, nerithId: 'ibkr|265598' });
+  await push();
+  const showFor = async (minutes: number) => {
+    for (let half = 0; half < 2 * minutes; half += 1) {
+      await account.reader.getPositions(undefined, { isFresh: true }); // as an open page does
+      await passMinutes(opened, 0.5);
+    }
+  };
+  await showFor(8);
+  gateway.orders.splice(1);
+  gateway.book.positions.set(265598, { size: new Decimal(2), cost: new Decimal(100) });
+  await showFor(4);
+  const told = account.git.status().refused?.map(({ operations }) => operations.join());
+  expect(told).toEqual([expect.stringMatching(/^2 of your 4 AAPL are gone → Probably the work of your own order/), expect.any(String)]);
+});
+
 test('a stop that was filled over night, of which the gateway tells nothing the next day, has ended with an unknown outcome', async () => {
   await using opened = await openGatewayAccount();
   const { gateway, account, push } = opened;

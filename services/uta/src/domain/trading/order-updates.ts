@@ -9,12 +9,15 @@ import type { AccountReader } from './account-reader.ts';
 import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
 import { idleOrders, isForestalled, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import { forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
+import { forgetsFill, isUnpriced, newestOf, orderSide, showsChanges, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
+import type { Holdings } from './holdings.ts';
+import { toDecimal } from './position.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
-  git: Pick<TradingGit, 'orders' | 'idleOrders' | 'lostCovers'>;
+  git: Pick<TradingGit, 'orders' | 'idleOrders' | 'lostCovers' | 'positionBook'>;
+  holdings: Pick<Holdings, 'listed'>;
   reader: Pick<AccountReader, 'wallet'>;
   clock: Clock;
   warn: (line: string) => void;
@@ -59,6 +62,14 @@ export class OrderUpdateFinder {
     this.#absences.forget(orderId);
   }
 
+  /** Whether just so much more or less is held as an order was for. A list with nothing in it may come from a broker that is starting. */
+  #isFoundInHoldings({ terms, told }: OrderRecord): boolean {
+    const { git, holdings } = this.#options;
+    if (!terms || !holdings.listed?.length) return false;
+    const rest = toDecimal(terms.order.totalQuantity).sub(toDecimal(told?.filledQty));
+    return rest.gt(0) && git.positionBook.driftOf(terms.contract, holdings.listed)?.eq(signed(orderSide(terms.order), rest)) === true;
+  }
+
   /**
    * How an order that waits in the ledger has ended; nothing while it works, also after a part fill. `order` is missing when the broker doesn't
    * know it, which counts as an end only after several calls over some minutes.
@@ -69,12 +80,14 @@ export class OrderUpdateFinder {
       this.#absences.forget(orderId);
       return isWorking(order) ? undefined : this.#updateOf(ref, order);
     }
-    const { terms, timestamp = '' } = this.#options.git.orders.find(orderId) ?? {};
+    const found = this.#options.git.orders.find(orderId);
+    const { terms, timestamp = '' } = found ?? {};
     const wasForDay = terms?.order.tif === 'DAY' && isInNewYork(terms.contract);
     // An order for a day that is over waits no more, however late the lists are: it may have been to cover a written option. What fills at the very close
     // has an hour to be told.
     const hasEnded = wasForDay && isDayOver(terms.order, Date.parse(timestamp), this.#options.clock.now() - 60 * minute);
-    if (!this.#absences.noteMissing(orderId, hasEnded ? listLagMs : undefined)) return undefined;
+    const isSure = hasEnded || (found !== undefined && this.#isFoundInHoldings(found));
+    if (!this.#absences.noteMissing(orderId, isSure ? listLagMs : undefined)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };

@@ -285,11 +285,13 @@ export class PositionChanges {
   }
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */
-  #lastingOf<T extends { name: string; before?: Decimal }>(found: readonly T[]): T[] {
+  #lastingOf<T extends { name: string; before?: Decimal; isByUntoldOrder?: true }>(found: readonly T[]): T[] {
     const changes = new Map<string, { before?: Decimal }>(found.map((one) => [one.name, one]));
     for (const name of this.#found.keys()) if (!changes.has(name)) this.#absences.forget(name);
     this.#found = changes;
-    const minMs = found.length > 0 && this.holdsDerivatives ? listLagMs : undefined;
-    return found.filter(({ name }) => this.#absences.noteMissing(name, minMs));
+    const isUrgent = found.length > 0 && this.holdsDerivatives;
+    return found.filter(({ name, isByUntoldOrder }) =>
+      this.#absences.noteMissing(name, isUrgent || isByUntoldOrder ? listLagMs : undefined),
+    );
   }
 }
