@@ -57,7 +57,13 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   expect(reports).toHaveLength(1); // else the stop before it would never be told
   await clock.advance(90_000);
   await tellAgain();
-  expect(reports.slice(1)).toEqual([expect.stringMatching(/^A stop has ended[^]*Your 2 AAPL are gone/)]);
+  expect(reports.splice(1)).toEqual([expect.stringMatching(/^A stop has ended[^]*Your 2 AAPL are gone/)]);
+  happens(sale, 'ended'); // as the exchange does before it liquidates
+  await clock.advance(1000);
+  happens('Your 1 BTC/USDT:USDT perpetual is gone → Probably liquidated by the exchange', 'positionChanged');
+  await clock.advance(90_000);
+  await tellAgain();
+  expect(reports.slice(1)).toEqual([expect.stringMatching(/^Your 1 BTC[^]*An order has ended at the broker: Sell 3 F/)]);
 });
 
 test('what cannot be noted on a full disk is told once all the same', async () => {

@@ -71,7 +71,9 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
       const fresh = untold.filter(({ timestamp }) => !oldestUnsettled || timestamp < oldestUnsettled.timestamp);
       const [newest] = fresh;
       if (newest === undefined) continue;
-      await tell(fresh.toReversed().map(paragraphOf), id, newest.timestamp);
+      // The first gives the report its title: orders end with a position that was liquidated.
+      const inTurn = fresh.toReversed().toSorted((one, other) => Number(one.outcome === 'ended') - Number(other.outcome === 'ended'));
+      await tell(inTurn.map(paragraphOf), id, newest.timestamp);
     }
   };
 }

@@ -125,8 +125,9 @@ function openingLaterWarning(operation: WarnedOperation['operation'], orders: re
   if (operation.action === 'modifyOrder' && orders.every(({ orderId }) => orderId === operation.orderId)) {
     return 'Once your position or a part of it has ended, this order would open a new one. Cancel it: placed anew for what you hold, it opens none.';
   }
-  const whenPlaced = orders.some(({ orderId }) => orderId === '') ? ' once it waits' : '';
-  return `Once your position or a part of it has ended, another order would open a new one: ${ordersSentence(orders, formats)}. Cancel that order${whenPlaced}. Placed anew for what you hold, it opens none.`;
+  const [others, those, they] = orders.length > 1 ? ['others', 'those orders', 'they open'] : ['another order', 'that order', 'it opens'];
+  const whenPlaced = orders.some(({ orderId }) => orderId === '') ? ` once ${orders.length > 1 ? 'they wait' : 'it waits'}` : '';
+  return `Once your position or a part of it has ended, ${others} would open a new one: ${ordersSentence(orders, formats)}. Cancel ${those}${whenPlaced}. Placed anew for what you hold, ${they} none.`;
 }
 
 /** While something can't be read, the owner is told that in place of what follows from it. */
@@ -198,7 +199,11 @@ function farLimitWarning(
   const worse = side === 'BUY' ? limit.div(start).sub(1) : new Decimal(1).sub(limit.div(start));
   const isOffered = isOption && decimalIfSet(side === 'BUY' ? quote?.ask : quote?.bid)?.gt(0);
   const lastPrice = market?.isDelayed ? 'the last price' : 'the price now';
-  const compared = waitsForPrice ? 'the stop price' : isOffered ? `the best offer, ${words(start.toFixed())}` : lastPrice;
+  const compared = waitsForPrice
+    ? 'the stop price'
+    : isOffered
+      ? `the best ${side === 'BUY' ? 'offer' : 'bid'}, ${words(start.toFixed())}`
+      : lastPrice;
   return worse.gt(farLimitShare) ? `The limit is ${share(worse.toNumber())} worse than ${compared}.` : undefined;
 }
 
