@@ -295,6 +295,26 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
+test('a call without cover is told on while another one waits to be written in the broker’s app, and once that is cancelled', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { gateway } = opened;
+  hold(opened, AAPL, 100);
+  hold(opened, call, -1);
+  await passMinutes(opened);
+  await trade(opened, [[SPY, 'BUY', undefined, '1']]);
+  hold(opened, AAPL, 0);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+  const inApp = { number: 0, clientId: 0, ref: '', conId: laterCall, action: 'SELL', type: 'LMT', limit: '900', tif: 'GTC' };
+  const other = gateway.book.place({ ...gateway.orders[0]!, ...inApp });
+  await passMinutes(opened, 4);
+  expect(opened.account.git.getPendingOrderIds()).toHaveLength(1);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+  gateway.book.cancel(other);
+  await passMinutes(opened, 4);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+});
+
 test('of a call that waits to be written beside its shares nothing is told before it is known what the account holds', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   hold(opened, AAPL, 5);

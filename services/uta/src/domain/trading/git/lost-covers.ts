@@ -33,6 +33,8 @@ interface WrittenOptions {
   right: 'C' | 'P';
   /** In shares, or whatever the options are for. */
   size: Decimal;
+  /** The part of it that waits to be written. */
+  sizeToWrite: Decimal;
   toWrite: Contract[];
   /** What they oblige to beyond what covers them. */
   now: Obligation;
@@ -51,8 +53,9 @@ export interface UncoveredOptions {
 
 interface Cover {
   written: WrittenOptions;
-  /** How much has none, in shares, as the owner knows. */
+  /** How much has none, in shares, as the owner knows, and what of that is still to be written. */
   knownGap: Decimal;
+  knownToWrite: Decimal;
   uncovered: UncoveredOptions | undefined;
 }
 
@@ -83,9 +86,9 @@ export class LostCovers {
    * without an order, as by an assignment, so what the broker has listed last counts, too.
    */
   uncovered(listed?: readonly Position[]): UncoveredOptions[] {
-    return [...this.#covers.values()].flatMap(({ written: { symbol, right }, knownGap, uncovered }) => {
+    return [...this.#covers.values()].flatMap(({ written: { symbol, right }, knownGap, knownToWrite, uncovered }) => {
       if (!uncovered || !listed || uncovered.waitsFor === 'sale') return uncovered ?? [];
-      return obligationOf(listed, symbol, right).quantity.gt(knownGap) ? uncovered : [];
+      return obligationOf(listed, symbol, right).quantity.gt(knownGap.sub(knownToWrite)) ? uncovered : [];
     });
   }
 
@@ -110,15 +113,26 @@ export class LostCovers {
 
   #coverAfter(commit: GitCommit<WireOrder>, written: WrittenOptions, before: Cover | undefined): Cover {
     const { now, planned } = written;
-    const { knownGap: knownBefore = zero, uncovered: former } = before ?? {};
+    const { knownGap: gapBefore = zero, knownToWrite: toWriteBefore = zero, uncovered: former } = before ?? {};
+    const growthOf = (read: (one: WrittenOptions) => Decimal) => Decimal.max(0, read(written).sub(before ? read(before.written) : 0));
+    const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
+    const addedToWrite = Decimal.min(
+      added,
+      growthOf((one) => one.sizeToWrite),
+      growthOf((one) => one.planned.quantity),
+    );
+    const knownToWrite = Decimal.min(written.sizeToWrite, toWriteBefore.add(addedToWrite));
+    // What is cancelled before it is written was no word on the others.
+    const writtenSince = growthOf((one) => one.size.sub(one.sizeToWrite));
+    const knownBefore = gapBefore.sub(Decimal.max(0, toWriteBefore.sub(knownToWrite).sub(writtenSince)));
     // What the owner knows stays known while it is so, and what is new as far as it is without cover once his plan is carried out.
-    const known = knownBefore.add(Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written)));
+    const known = knownBefore.add(added);
     const knownGap = Decimal.max(Decimal.min(knownBefore, now.quantity), Decimal.min(known, planned.quantity));
-    const found = uncoveredOptions(written, knownGap);
+    const found = uncoveredOptions(written, knownGap, knownToWrite);
     // A roll that fills part by part has its time once.
     const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
     const isNews = found?.waitsFor !== former?.waitsFor || isMore;
-    return { written, knownGap, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
+    return { written, knownGap, knownToWrite, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
   }
 
   /**
@@ -202,15 +216,27 @@ function obligationWith(holdings: readonly Holding[], symbol: string, right: 'C'
   return obligationOf(positions, symbol, right);
 }
 
+const writtenSizeOf = (some: readonly Part[]): Decimal =>
+  Decimal.sum(0, ...some.map(({ contract, size }) => size.neg().mul(multiplierOf(contract.multiplier))));
+
 function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOptions[] {
   const held = parts.filter(({ state }) => state === 'held');
   const planned = withoutRepeats(parts);
   return rights.flatMap((right) => {
     const written = parts.filter(({ contract, size, state }) => contract.right?.startsWith(right) && size.lt(0) && state !== 'toCome');
     if (written.length === 0) return [];
-    const size = Decimal.sum(...written.map((one) => one.size.neg().mul(multiplierOf(one.contract.multiplier))));
-    const toWrite = written.flatMap(({ contract, state }) => (state === 'toWrite' ? contract : []));
-    return [{ symbol, right, size, toWrite, now: obligationWith(held, symbol, right), planned: obligationWith(planned, symbol, right) }];
+    const waiting = written.filter(({ state }) => state === 'toWrite');
+    return [
+      {
+        symbol,
+        right,
+        size: writtenSizeOf(written),
+        sizeToWrite: writtenSizeOf(waiting),
+        toWrite: waiting.map(({ contract }) => contract),
+        now: obligationWith(held, symbol, right),
+        planned: obligationWith(planned, symbol, right),
+      },
+    ];
   });
 }
 
@@ -218,9 +244,10 @@ function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOption
 function uncoveredOptions(
   { right, toWrite, now, planned }: WrittenOptions,
   knownGap: Decimal,
+  knownToWrite: Decimal,
 ): Omit<UncoveredOptions, 'commit'> | undefined {
   const isPlannedSo = planned.quantity.gt(knownGap);
-  if (now.quantity.lte(knownGap)) {
+  if (now.quantity.lte(knownGap.sub(knownToWrite))) {
     const obligation = { ...planned, price: priceToTell(planned, toWrite, knownGap) };
     return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation, waitsFor: 'sale' } : undefined;
   }
