@@ -435,7 +435,8 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
   );
 
   const isForWhole = totalQuantity === undefined && one.endsWithPosition === true; // such as a stop from an exchange's own app
-  const amount = totalQuantity === undefined ? '' : `${formats.number(String(totalQuantity))} `;
+  const upTo = one.onlyReduces && contract.secType === 'CRYPTO_PERP' ? 'up to ' : ''; // it ends no more than is held then
+  const amount = totalQuantity === undefined ? '' : `${upTo}${formats.number(String(totalQuantity))} `;
   const size = isForWhole ? `${isPurchase ? 'back ' : ''}all ` : amount;
   return {
     deed: `${verb} ${size}${name}${cashQty === undefined ? '' : ` for ${formats.price(String(cashQty))} ${inOneLine(contract.currency ?? '')}`.trimEnd()}`,

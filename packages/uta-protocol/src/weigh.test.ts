@@ -522,7 +522,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [{ ...holding(5), contract: perpetual }], orders: [other === perpetualStop ? { ...other, onlyReduces: true } : other] },
     isQuiet
       ? /promised/
-      : /promised to other orders already, and once they have ended your position, it does nothing and opens no new one: Sell 5 /,
+      : /promised to other orders already, and once they have ended your position, it does nothing and opens no new one: Sell (?:up to )?5 /,
     ...(isQuiet ? (['missing'] as const) : ([] as const)),
   ]),
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
@@ -792,13 +792,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a purchase beside the stop of a position that is gone',
     [placing('BUY', 5, {}, perpetual)],
     { orders: [waitingOrder('1', 'SELL', 3, stop(90), { contract: perpetual, onlyReduces: true })] },
-    /^An order from before still waits, and would sell what you buy: Sell 3 SOL .* once the price falls to 90 .* Cancel it first/,
+    /^An order from before still waits, and would sell what you buy: Sell up to 3 SOL .* once the price falls to 90 .* Cancel it first/,
   ],
   [
     'a short sale beside the same',
     [placing('SELL', 5, {}, perpetual)],
     { orders: [waitingOrder('1', 'BUY', 3, stop(110), { contract: perpetual, onlyReduces: true })] },
-    /^An order from before still waits, and would buy back what you sell: Buy 3 SOL/,
+    /^An order from before still waits, and would buy back what you sell: Buy up to 3 SOL/,
   ],
   [
     'a purchase of shares beside what was to take the profit of others',
@@ -907,7 +907,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(5), contract: perpetual }],
       orders: [waitingOrder('1', 'SELL', 5, limit(112), { contract: perpetual, onlyReduces: true })],
     },
-    /the exchange may make this one or one of them smaller for good, or cancel it: Sell 5 SOL/,
+    /the exchange may make this one or one of them smaller for good, or cancel it: Sell up to 5 SOL/,
   ],
   [
     'a part beside the one that is to take the profit of all',
@@ -916,7 +916,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(5), contract: perpetual }],
       orders: [waitingOrder('1', 'SELL', 5, limit(112), { contract: perpetual, onlyReduces: true })],
     },
-    /the exchange may make this one or one of them smaller for good, or cancel it: Sell 5 SOL/,
+    /the exchange may make this one or one of them smaller for good, or cancel it: Sell up to 5 SOL/,
   ],
   [
     'a plain order that ends all beside the same',

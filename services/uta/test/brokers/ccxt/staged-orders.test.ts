@@ -81,7 +81,9 @@ test.for([
   const change = { orderId: exit.orderId, ...changes };
   await account.assertChangeFeasible({ modify: change });
   const { operation } = account.stageModifyOrder(change);
-  expect(operationSentence(operation, { order: { ...exit, order: toWire(exit.order) } })).toContain(`Change the ${words}: Sell 2 SOL`);
+  expect(operationSentence(operation, { order: { ...exit, order: toWire(exit.order) } })).toContain(
+    `Change the ${words}: Sell ${exit.onlyReduces ? 'up to ' : ''}2 SOL`,
+  );
   await account.push(account.commit('nearer').hash);
   const moved = {
     order: { ...terms, auxPrice: new Decimal(terms.auxPrice), totalQuantity: new Decimal(2) },
