@@ -43,6 +43,8 @@ export interface OperationReadings {
   quantitySteps: readonly [nerithId: string, Reading<string>][];
   /** How many seconds the pause after the last order for a symbol goes on. */
   cooldownSecondsBySymbol?: readonly [symbol: string, seconds: number][];
+  /** The places of purchases that were to buy back what was owed when they were prepared. */
+  purchasesBack?: readonly number[];
   /** What the broker says of the exits that come with an order for a perpetual. */
   exitsMayOpen?: IBroker['exitsMayOpen'];
   refusesOptionsOnBothSides?: IBroker['refusesOptionsOnBothSides'] | undefined;

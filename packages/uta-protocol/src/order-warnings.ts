@@ -56,6 +56,7 @@ interface WarningTerms {
   nextOpening: string | undefined;
   missingReadings: MissingReadings;
   isAlone: boolean;
+  wasToBuyBack: boolean;
 }
 
 /** The gravest first. */
@@ -151,7 +152,12 @@ function expiryWarning(contract: JsonForm<Contract>, now: number, nextOpening: s
 }
 
 /** Less may be held than when the close was prepared: a stop has sold some, or written options were assigned. */
-function closeWarning({ operation, position }: WarnedOperation, { formats: { number }, isAlone }: WarningTerms): string | undefined {
+function closeWarning(
+  { operation, position }: WarnedOperation,
+  { formats: { number }, isAlone, wasToBuyBack }: WarningTerms,
+): string | undefined {
+  if (wasToBuyBack && position !== undefined && position?.side !== 'short')
+    return 'You are short of none any more: there is nothing left to buy back, so nothing of this will be sent.';
   if (operation.action !== 'closePosition' || position === undefined) return undefined;
   if (position === null)
     return `You hold none any more: there is nothing left to close.${isAlone ? '' : ' What belongs to it, such as the other half of a roll, will not be sent either.'}`;

@@ -197,6 +197,7 @@ export class Weighing {
       nextOpening: this.#readings.nextOpening,
       missingReadings: this.#missingReadings,
       isAlone: this.#operations.length === 1,
+      wasToBuyBack: this.#readings.purchasesBack?.includes(this.#weighed.length) === true,
     };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,

@@ -62,8 +62,7 @@ export async function assertEndsAsCommitted(account: UnifiedTradingAccount): Pro
  * anew, or write the other half of a roll besides.
  */
 export async function assertBuysBack({ git, reader }: UnifiedTradingAccount): Promise<void> {
-  const purchases = git.draftsOf().flatMap((one) => (one.action === 'placeOrder' && one.order.action === 'BUY' ? [one] : []));
-  const buyingBack = purchases.filter((one) => positionsEndedBy(one, git.positionsWhenStaged).length > 0);
+  const buyingBack = git.purchasesBack;
   if (buyingBack.length === 0) return;
   const positions = await reader.getSettledPositions(buyingBack.map(({ contract }) => contract)).catch(() => undefined);
   const gone = positions && buyingBack.find((one) => positionsEndedBy(one, positions).length === 0);

@@ -17,7 +17,7 @@ function open() {
   const getMarketClock = async () => ((clockReadings += 1), { isOpen: false, nextOpen: new Date('2030-01-07T14:30:00Z') });
   const reader = new OperationReader({
     broker: {},
-    git: { byNewestId: (operation) => operation, orders: { find: () => undefined } },
+    git: { byNewestId: (operation) => operation, purchasesBack: [], orders: { find: () => undefined } },
     reader: {
       getAccount: async () => ({}),
       getOrders: async () => [],

@@ -31,7 +31,7 @@ import type { Holdings } from './holdings.ts';
 
 export interface OperationReaderOptions {
   broker: Pick<IBroker, 'exitsMayOpen' | 'refusesOptionsOnBothSides'>;
-  git: Pick<TradingGit, 'byNewestId'> & { orders: Pick<TradingGit['orders'], 'find'> };
+  git: Pick<TradingGit, 'byNewestId' | 'purchasesBack'> & { orders: Pick<TradingGit['orders'], 'find'> };
   reader: Pick<
     AccountReader,
     'getAccount' | 'getAllWaitingOrders' | 'getOrders' | 'getPositions' | 'getSettledPositions' | 'getWaitingOrders'
@@ -117,6 +117,11 @@ export class OperationReader {
   /** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
   async read(asked: readonly JsonOperation[], { once = false, weighedBefore = 0 }: ReadingOptions = {}): Promise<OperationReadings> {
     const { broker, clock, git, guard } = this.#options;
+    const buysBack = (one: JsonOperation) =>
+      one.action === 'placeOrder' &&
+      git.purchasesBack.some(
+        (draft) => draft.contract.nerithId === one.contract.nerithId && draft.order.totalQuantity.eq(one.order.totalQuantity ?? 0),
+      );
     const operations = asked.map((operation) => git.byNewestId(operation));
     const until = clock.elapsed() + (once ? maxOnlyWaitMs : maxWaitMs);
     const ask: Ask = async (name, question, maxAgeMs = 0, lateMs = maxLateMs) => {
@@ -146,6 +151,7 @@ export class OperationReader {
       quantitySteps,
       cooldownSecondsBySymbol,
       nextOpening,
+      purchasesBack: operations.flatMap((one, index) => (buysBack(one) ? index : [])),
       exitsMayOpen: broker.exitsMayOpen,
       refusesOptionsOnBothSides: broker.refusesOptionsOnBothSides,
     };

@@ -64,7 +64,7 @@ function openPipeline(
   const guard = resolveGuards(configs, { clock, warn: (line) => warnings.push(line) });
   const fx = new FxService({ warn: () => undefined });
   const holdings = new Holdings(clock);
-  const git = { byNewestId: <T>(one: T) => one, orders: { find: () => undefined } };
+  const git = { byNewestId: <T>(one: T) => one, purchasesBack: [], orders: { find: () => undefined } };
   const operationReader = new OperationReader({ broker: {}, git, reader, market, guard, fx, holdings, clock, needsPositions: mayBuyCover });
   const pipeline = createGuardPipeline(async () => ({ success: true, error: 'sent' }), guard, {
     isPaper: false,
