@@ -55,8 +55,9 @@ interface WarningTerms {
   /** While the exchanges are closed. */
   nextOpening: string | undefined;
   missingReadings: MissingReadings;
-  isAlone: boolean;
   wasToBuyBack: boolean;
+  /** Whether another order of the same commit isn't sent where a close finds nothing. */
+  hasOtherHalf: boolean;
 }
 
 /** The gravest first. */
@@ -154,13 +155,13 @@ function expiryWarning(contract: JsonForm<Contract>, now: number, nextOpening: s
 /** Less may be held than when the close was prepared: a stop has sold some, or written options were assigned. */
 function closeWarning(
   { operation, position }: WarnedOperation,
-  { formats: { number }, isAlone, wasToBuyBack }: WarningTerms,
+  { formats: { number }, hasOtherHalf, wasToBuyBack }: WarningTerms,
 ): string | undefined {
   if (wasToBuyBack && position !== undefined && position?.side !== 'short')
     return 'You are short of none any more: there is nothing left to buy back, so nothing of this will be sent.';
   if (operation.action !== 'closePosition' || position === undefined) return undefined;
   if (position === null)
-    return `You hold none any more: there is nothing left to close.${isAlone ? '' : ' What belongs to it, such as the other half of a roll, will not be sent either.'}`;
+    return `You hold none any more: there is nothing left to close.${hasOtherHalf ? ' What belongs to it, such as the other half of a roll, will not be sent either.' : ''}`;
   const { quantity } = operation;
   return quantity && signedSize(position).abs().lt(quantity)
     ? `This will not be sent: it is to close ${number(quantity)}, and the position is only ${number(position.quantity)} by now.`

@@ -959,6 +959,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(100)] },
     /: You hold none any more: there is nothing left to close\. What belongs to it, .* will not be sent either\.$/,
   ],
+  [
+    'the same of a bought call, in whose place the other one is bought all the same',
+    [{ action: 'closePosition', contract: call }, placing('BUY', 1, limit(3), option('C', 110))],
+    {},
+    /: You hold none any more: there is nothing left to close\.$/,
+  ],
   ['a fraction that stays', [closing()], { held: [holding(10.25)] }, /^A rest of 0.25 stays/],
   [
     'three stops behind a close',

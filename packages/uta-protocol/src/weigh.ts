@@ -29,6 +29,7 @@ import { entriesAgainst, filledPartEndedByExits, hasExits, isStop, ordersAdding,
 import {
   decimalIfSet,
   isAtMarket,
+  isHeldFor,
   isWorking,
   endingSide,
   holdingKey,
@@ -196,8 +197,8 @@ export class Weighing {
       now,
       nextOpening: this.#readings.nextOpening,
       missingReadings: this.#missingReadings,
-      isAlone: this.#operations.length === 1,
       wasToBuyBack: this.#readings.purchasesBack?.includes(this.#weighed.length) === true,
+      hasOtherHalf: position === null && this.#hasOtherHalf(operation),
     };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
@@ -227,6 +228,20 @@ export class Weighing {
     if (verdict.says === 'no' || filledMeanwhile !== undefined) return;
     this.#situation = after;
     this.#course.update(after);
+  }
+
+  /** Whether a later order sells what isn't held, such as the new option of a roll: without this close, it isn't sent. */
+  #hasOtherHalf(close: JsonOperation): boolean {
+    const { positions = [] } = this.#situation;
+    return this.#operations
+      .slice(this.#weighed.length + 1)
+      .some(
+        (one) =>
+          one.action === 'placeOrder' &&
+          one.order.action === 'SELL' &&
+          getOperationSymbol(one) === getOperationSymbol(close) &&
+          !isHeldFor(one.order, positionOf(positions, one.contract)),
+      );
   }
 
   /** The orders of which the owner is warned beside an operation. `after` is the account once that has gone out. */
