@@ -28,6 +28,8 @@ interface OrderWithExits {
   /** Of one that waits. */
   orderId?: string;
   tpsl?: Tpsl;
+  /** Which price it is, where that isn't the last one. */
+  watchedPrice?: string;
 }
 
 export const dependsOnPrice = ({ order, tpsl }: OrderWithExits): boolean =>
@@ -92,7 +94,7 @@ function triggersOf({ order, orderId, tpsl }: OrderWithExits): OrderWithPrices[]
 }
 
 function problemAt(price: Decimal, trade: OrderWithExits): string | undefined {
-  const { order, tpsl = {} } = trade;
+  const { order, tpsl = {}, watchedPrice = 'price' } = trade;
   const buys = order.action === 'BUY';
   if (order.orderType === 'MKT') return exitProblem(order, tpsl, price);
   const limit = order.orderType === 'LMT' ? decimalIfSet(order.lmtPrice) : undefined;
@@ -100,5 +102,5 @@ function problemAt(price: Decimal, trade: OrderWithExits): string | undefined {
   const reached = triggersOf(trade).find((one) => isStopReached(one, price));
   if (!reached) return undefined;
   const name = `${limitsLoss(reached.orderType) ? 'a stop' : 'an order'} at ${decimalIfSet(reached.auxPrice)?.toFixed()}`;
-  return `the price is ${price.toFixed()} now, so ${name} would ${buys ? 'buy' : 'sell'} at once: it belongs ${waitsForRise(reached) ? 'above' : 'below'} the price.`;
+  return `the ${watchedPrice} is ${price.toFixed()} now, so ${name} would ${buys ? 'buy' : 'sell'} at once: it belongs ${waitsForRise(reached) ? 'above' : 'below'} the price.`;
 }

@@ -661,7 +661,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a stop that watches the mark price, at which its position counts',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '105' } }],
     { last: '110', held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(95), { watchedPrice: 'mark price' })] },
-    /^The price is 100 now, so a stop at 105 would sell at once/,
+    /^The mark price is 100 now, so a stop at 105 would sell at once/,
   ],
   [
     'a take profit that was to be moved to where the price has got by now',
