@@ -315,6 +315,21 @@ test('a call without cover is told on while another one waits to be written in t
   expect(toldBy(opened)).toEqual([uncoveredCall]);
 });
 
+test('of a call without cover that waits, its owner knows: nothing is told once he has bought its shares, and the other call once those are gone', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, AAPL, 100);
+  await passMinutes(opened);
+  await trade(opened, [[laterCall, 'SELL', '900']]);
+  await trade(opened, [[call, 'SELL']]); // takes the cover of the one that waits
+  await trade(opened, [[AAPL, 'BUY']]);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+  await trade(opened, [[AAPL, 'SELL']]);
+  hold(opened, AAPL, 0);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([uncoveredCall]);
+});
+
 test('of a call that waits to be written beside its shares nothing is told before it is known what the account holds', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   hold(opened, AAPL, 5);

@@ -116,18 +116,16 @@ export class LostCovers {
     const { knownGap: gapBefore = zero, knownToWrite: toWriteBefore = zero, uncovered: former } = before ?? {};
     const growthOf = (read: (one: WrittenOptions) => Decimal) => Decimal.max(0, read(written).sub(before ? read(before.written) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
-    const addedToWrite = Decimal.min(
-      added,
-      growthOf((one) => one.sizeToWrite),
-      growthOf((one) => one.planned.quantity),
-    );
-    const knownToWrite = Decimal.min(written.sizeToWrite, toWriteBefore.add(addedToWrite));
+    const planGrowth = growthOf((one) => one.planned.quantity);
+    // What is held has its cover first, so what he adds without any is what waits, whichever of them he has placed last.
+    const toWrite = Decimal.min(written.sizeToWrite, toWriteBefore.add(Decimal.min(added, planGrowth)));
     // What is cancelled before it is written was no word on the others.
     const writtenSince = growthOf((one) => one.size.sub(one.sizeToWrite));
-    const knownBefore = gapBefore.sub(Decimal.max(0, toWriteBefore.sub(knownToWrite).sub(writtenSince)));
+    const knownBefore = gapBefore.sub(Decimal.max(0, toWriteBefore.sub(toWrite).sub(writtenSince)));
     // What the owner knows stays known while it is so, and what is new as far as it is without cover once his plan is carried out.
     const known = knownBefore.add(added);
     const knownGap = Decimal.max(Decimal.min(knownBefore, now.quantity), Decimal.min(known, planned.quantity));
+    const knownToWrite = Decimal.min(toWrite, knownGap); // he may have bought cover for it since
     const found = uncoveredOptions(written, knownGap, knownToWrite);
     // A roll that fills part by part has its time once.
     const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
