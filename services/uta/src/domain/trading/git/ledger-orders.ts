@@ -3,7 +3,7 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import { copyOrder } from '@corvask/ibkr/order.ts';
 import type { OpenOrder, OrderChanges, OrderLeg, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
-import { groupsWithoutRoom, hasExits, ordersAdding, placeOnWayToLoss, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
+import { hasExits, ordersAdding, placeOnWayToLoss, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
 import {
   decimalIfSet,
   endingSide,
@@ -66,6 +66,15 @@ export interface OrderOutcome extends OperationResult, OrderEnding, Pick<OrderRe
   wasChangedBefore?: true;
 }
 
+interface Exit {
+  record: OrderRecord;
+  terms: LedgerOrder;
+  /** The same for all stops of a holding: the price comes to one after another. What is held is for the first, and the next may be for a lower bid. */
+  kind: string;
+  placeOnWay: number;
+  size: Decimal;
+}
+
 type OperationOf<Action extends Operation['action']> = Extract<Operation<WireOrder>, { action: Action }>;
 
 /** Every order that the commits tell of, each with its record. They go in one after another, oldest first, and nothing else writes a record. */
@@ -98,6 +107,8 @@ export class LedgerOrders {
   readonly #lateAnswers = new WeakMap<OperationResult, OperationResult>();
   /** For each commit, what it sells, and what was sold with the purchases that it cancels. */
   readonly #soldIn = new WeakMap<GitCommit<WireOrder>, readonly Contract[]>();
+  /** Each commit looks at all that wait, which may be hundreds. */
+  readonly #exits = new WeakMap<OrderRecord, Exit>();
   #resultCount = 0;
   /**
    * Where the order that is read went out. It has ended by `#resultCount`: what others have recorded between the two may have sold what it bought, or
@@ -393,13 +404,27 @@ export class LedgerOrders {
       else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
       else if (!mayBeEither) one.record.isExit = entries.length > 0 || this.#hadPosition(one, commit);
     }
-    const exits = this.waitingOrders().flatMap((record) => (record.terms && record.isExit ? [{ ...record.terms, record }] : []));
-    for (const alike of Map.groupBy(exits, exitKindOf).values()) {
+    const exits = this.waitingOrders().flatMap((record) => (record.isExit ? (this.#exitOf(record) ?? []) : []));
+    for (const alike of Map.groupBy(exits, ({ kind }) => kind).values()) {
       if (alike.every(({ record }) => record.isForHeld)) continue;
-      const inTurn = alike.toSorted((one, other) => placeOnWayToLoss(other) - placeOnWayToLoss(one)).map((one) => [one]);
-      const idle = groupsWithoutRoom(inTurn, this.#heldFor(alike[0]!, commit), ({ order }) => unfilledQuantity(order));
-      for (const { record } of new Set(alike).difference(new Set(idle.flatMap(({ group }) => group)))) record.isForHeld = true;
+      let room = this.#heldFor(alike[0]!.terms, commit);
+      for (const { record, size } of alike.toSorted((one, other) => other.placeOnWay - one.placeOnWay)) {
+        if (size.gt(room)) continue;
+        room = room.sub(size);
+        record.isForHeld = true;
+      }
     }
+  }
+
+  #exitOf(record: OrderRecord): Exit | undefined {
+    const { terms, place } = record;
+    const known = this.#exits.get(record);
+    if (!terms || known?.terms === terms) return known;
+    const { contract, order } = terms;
+    const kind = `${holdingKey(contract)} ${order.action} ${limitsLoss(order.orderType) ? 'stop' : place}`;
+    const exit = { record, terms, kind, placeOnWay: placeOnWayToLoss(terms), size: unfilledQuantity(order) };
+    this.#exits.set(record, exit);
+    return exit;
   }
 
   /** Whether an entry that this order waited beside has filled since the last commit, and has no exits of its own. Others have ended that already. */
@@ -736,10 +761,6 @@ const unchangedText = "The order is as it was, and the broker's answer was lost"
 const mayOpen = ({ contract, order }: LedgerOrder): boolean =>
   (order.action === 'BUY' || ['CRYPTO_PERP', 'FUT'].includes(contract.secType)) && !waitsForTrigger(order.orderType);
 const exitRank = ({ order }: LedgerOrder): number => (isAtMarket(order) ? 0 : waitsForTrigger(order.orderType) ? 2 : 1);
-
-/** The price comes to one stop of a holding after another: what is held is for the first, and the next may be for a lower bid. */
-const exitKindOf = ({ contract, order, record }: LedgerOrder & { record: OrderRecord }): string =>
-  `${holdingKey(contract)} ${order.action} ${limitsLoss(order.orderType) ? 'stop' : record.place}`;
 
 /**
  * Whether an order from here was for more than there was to end when it went out: its card has told its owner that it turns the position round. Of coins
