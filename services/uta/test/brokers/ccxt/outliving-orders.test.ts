@@ -111,25 +111,31 @@ test('whoever cancels a stop that was placed in the app a moment ago reads what 
   expect(await warningsFor(account, { action: 'cancelOrder', orderId })).toEqual(['2 of what you hold will have no stop then.']);
 });
 
-test('a stop for a lower bid is missed that OKX has ended with the position and its stop', async () => {
-  await using opened = await openAtOkx({ cash: '100000' });
-  const { account, push, okx, clock } = opened;
-  const stop = { ...buy, action: 'SELL', orderType: 'STP', tif: 'GTC' };
-  account.stagePlaceOrder(buy);
-  account.stagePlaceOrder({ ...stop, auxPrice: '95' });
-  await push();
-  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC' });
-  account.stagePlaceOrder({ ...stop, auxPrice: '85' });
-  await push();
-  const outcomesAt = async (price: number) => {
-    okx.setPrice('SOL-USDT-SWAP', price);
-    await account.orderSync.sync();
-    await pause(60_000, clock);
-    await account.orderSync.sync();
-    return account.git.status().refused?.map(({ outcomes }) => outcomes);
-  };
-  expect([await outcomesAt(94), await outcomesAt(89)]).toEqual([[['ended']], [['stopEnded']]]);
-});
+test.for([
+  [{}, [[['ended']], [['stopEnded']]]],
+  [{ stopLoss: { price: '80' } }, [undefined, undefined]],
+] as const)(
+  'a stop for a lower bid is missed that OKX has ended with the position and its stop, unless the bid brings one: %j',
+  async ([exits, told]) => {
+    await using opened = await openAtOkx({ cash: '100000' });
+    const { account, push, okx, clock } = opened;
+    const stop = { ...buy, action: 'SELL', orderType: 'STP', tif: 'GTC' };
+    account.stagePlaceOrder(buy);
+    account.stagePlaceOrder({ ...stop, auxPrice: '95' });
+    await push();
+    account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC', ...exits });
+    account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+    await push();
+    const outcomesAt = async (price: number) => {
+      okx.setPrice('SOL-USDT-SWAP', price);
+      await account.orderSync.sync();
+      await pause(60_000, clock);
+      await account.orderSync.sync();
+      return account.git.status().refused?.map(({ outcomes }) => outcomes);
+    };
+    expect([await outcomesAt(94), await outcomesAt(89)]).toEqual(told);
+  },
+);
 
 test('at Bybit a part of what a waiting purchase has filled is sold beside its exits, which only reduce the position', async () => {
   const bybit = bybitPerpetual();

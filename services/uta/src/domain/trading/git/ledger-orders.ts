@@ -279,10 +279,11 @@ export class LedgerOrders {
     return this.find(orderId)?.isExit !== false && this.pendingEntryOrderId(orderId) === undefined;
   }
 
-  /** Whether an order is to end what another one that waits is to open. */
+  /** Whether an order is to end what another one that waits is to open. What brings a stop of its own needs no other. */
   isForEntry({ ref, entry, terms, isExit, isForHeld }: OrderRecord): boolean {
     if (entry) return this.pendingEntryOrderId(ref.orderId) !== undefined;
-    return isExit === true && !isForHeld && terms !== undefined && this.#entriesFor(terms).length > 0;
+    if (!isExit || isForHeld || !terms) return false;
+    return this.#entriesFor(terms).some(({ tpsl }) => !tpsl?.stopLoss || !limitsLoss(terms.order.orderType));
   }
 
   /** The orders that wait to open what this one would end. */
