@@ -169,7 +169,7 @@ export class LedgerOrders {
     const order = this.#orderByResult.get(result);
     const isAlike = ({ commit, terms }: OrderRecord) =>
       commit !== undefined && isDecision(commit) && terms?.order.orderType === order?.terms?.order.orderType;
-    return order !== undefined && this.#ordersPlacedAgain(order).some(isAlike);
+    return order !== undefined && this.#wasPlacedAgain(order, isAlike);
   }
 
   hasOrderFor(contract: Partial<Contract>): boolean {
@@ -666,19 +666,22 @@ export class LedgerOrders {
    */
   #hasTurnedUp(order: OrderRecord, { status, filledQty }: OperationResult): boolean {
     const isUnknown = statusOf(order) === 'unknown';
-    if (isUnknown && this.#ordersPlacedAgain(order).length === 0) return false;
+    if (isUnknown && !this.#wasPlacedAgain(order)) return false;
     if (status === 'submitted') return !(order.isExit && waitsForTrigger(order.terms?.order.orderType));
     return (isUnknown || statusOf(order) === 'cancelled') && decimalIfSet(filledQty)?.gt(order.fills?.counted.filled ?? 0) === true;
   }
 
-  /** What later commits have sent for the same. */
-  #ordersPlacedAgain(order: OrderRecord): OrderRecord[] {
+  /** Whether a later commit has sent one for the same. The newest come first: an agent may have tried all day before the broker took one. */
+  #wasPlacedAgain(order: OrderRecord, isAlike: (other: OrderRecord) => boolean = () => true): boolean {
     const { origin, commit, place } = order;
-    return this.#history.slice(this.#history.lastIndexOf(order) + 1).flatMap((one) => {
-      if (!('origin' in one) || one.commit === commit || one.place <= place || !one.origin || one.origin.isForeign) return [];
+    for (let index = this.#history.length - 1; index >= 0; index -= 1) {
+      const one = this.#history[index]!;
+      if (one === order) return false;
+      if (!('origin' in one) || one.commit === commit || one.place <= place || !one.origin || one.origin.isForeign) continue;
       const isSame = one.origin.side === origin?.side && holdingKey(one.origin.contract) === holdingKey(origin?.contract ?? {});
-      return isSame && one.result !== undefined && wasSent(one.result) ? one : [];
-    });
+      if (isSame && one.result !== undefined && wasSent(one.result) && isAlike(one)) return true;
+    }
+    return false;
   }
 
   /** Keeps in mind whether the broker has to be asked for an order. */
