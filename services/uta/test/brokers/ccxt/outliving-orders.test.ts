@@ -112,19 +112,20 @@ test('whoever cancels a stop that was placed in the app a moment ago reads what 
 });
 
 test.for([
-  [{}, [[['ended']], [['stopEnded']]]],
-  [{ stopLoss: { price: '80' } }, [undefined, undefined]],
+  [{}, ['95', '85'], [[['ended']], [['stopEnded']]]],
+  [{}, ['85', '95'], [[['ended']], [['stopEnded']]]],
+  [{ stopLoss: { price: '80' } }, ['95', '85'], [undefined, undefined]],
 ] as const)(
-  'a stop for a lower bid is missed that OKX has ended with the position and its stop, unless the bid brings one: %j',
-  async ([exits, told]) => {
+  'a stop for a lower bid is missed that OKX has ended with the position and its stop, unless the bid brings one: %j, stops at %j',
+  async ([exits, [first, second], told]) => {
     await using opened = await openAtOkx({ cash: '100000' });
     const { account, push, okx, clock } = opened;
     const stop = { ...buy, action: 'SELL', orderType: 'STP', tif: 'GTC' };
     account.stagePlaceOrder(buy);
-    account.stagePlaceOrder({ ...stop, auxPrice: '95' });
+    account.stagePlaceOrder({ ...stop, auxPrice: first });
     await push();
     account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '90', tif: 'GTC', ...exits });
-    account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+    account.stagePlaceOrder({ ...stop, auxPrice: second });
     await push();
     const outcomesAt = async (price: number) => {
       okx.setPrice('SOL-USDT-SWAP', price);

@@ -409,10 +409,12 @@ export class LedgerOrders {
     for (const alike of Map.groupBy(exits, ({ kind }) => kind).values()) {
       if (alike.every(({ record }) => record.isForHeld)) continue;
       let room = this.#heldFor(alike[0]!.terms, commit);
+      let isTakenAnew = false; // by a stop that has come in front of those which were for it
       for (const { record, size } of alike.toSorted((one, other) => other.placeOnWay - one.placeOnWay)) {
-        if (size.gt(room)) continue;
-        room = room.sub(size);
-        record.isForHeld = true;
+        const hasRoom = size.lte(room);
+        if (hasRoom) room = room.sub(size);
+        isTakenAnew ||= hasRoom && !record.isForHeld;
+        if (isTakenAnew) record.isForHeld = hasRoom;
       }
     }
   }
