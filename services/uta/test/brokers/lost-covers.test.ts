@@ -247,6 +247,20 @@ test('a written option that is worth nothing on its last day obliges to nothing,
   ]);
 });
 
+test('a call that is assigned after its last day isn’t told to have lost its shares, though the broker lists it for longer than those', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { clock, gateway } = opened;
+  clock.set(Date.UTC(2030, 0, 18, 20) - clock.now());
+  hold(opened, SPY, 1);
+  hold(opened, AAPL, 100);
+  hold(opened, call, -1);
+  await passMinutes(opened, 6);
+  clock.set(8 * 60 * 60_000);
+  gateway.book.positions.delete(AAPL);
+  await passMinutes(opened, 4);
+  expect(opened.account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(/^Your 100 AAPL are gone/)] }]);
+});
+
 test('of options on an index only the difference is paid: nobody is told that he delivers or buys anything', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account } = opened;

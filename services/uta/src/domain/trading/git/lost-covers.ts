@@ -147,6 +147,9 @@ export class LostCovers {
       return contract?.symbol === symbol;
     });
     const gapGrowth = planned.quantity.sub(before?.planned.quantity ?? 0);
+    // The broker takes the shares in the night after an option's last day, and may list the option for longer.
+    const isOver = [...planned.byOption.keys()].some((option) => hasExpired(option, Date.parse(commit.timestamp)));
+    if (isOver && commit.operations[0]?.action === 'reconcileBalance') return gapGrowth;
     if (commit.unasked && right === 'C') return zero;
     if (!isOwnersDecision(commit) || traded.length === 0) return Decimal.min(gapGrowth, size.sub(before?.size ?? 0));
     const writtenIds = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
