@@ -167,8 +167,12 @@ export class LedgerOrders {
     if (operation.action === 'cancelOrder') return false;
     if (operation.action === 'modifyOrder') return showsChanges(this.find(this.newestId(operation.orderId))?.terms, operation.changes);
     const order = this.#orderByResult.get(result);
+    const { orderType, totalQuantity } = order?.terms?.order ?? {};
     const isAlike = ({ commit, terms }: OrderRecord) =>
-      commit !== undefined && isDecision(commit) && terms?.order.orderType === order?.terms?.order.orderType;
+      commit !== undefined &&
+      isDecision(commit) &&
+      terms?.order.orderType === orderType &&
+      !decimalIfSet(totalQuantity)?.gt(terms?.order.totalQuantity ?? 0);
     return order !== undefined && this.#wasPlacedAgain(order, isAlike);
   }
 

@@ -555,7 +555,7 @@ test('an order that was refused is told until one like it has gone out', async (
   const git = ledger({ executeOperation: async () => answers.shift() ?? { success: true, orderId: `${answers.length}` } });
   const stop = placeOperation('SELL', 10, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) });
   await pushAll(git, stop);
-  await pushAll(git, placeOperation('SELL', 1));
+  await pushAll(git, placeOperation('SELL', 4, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) }));
   expect(git.status().refused).toMatchObject([{ outcomes: ['refused'] }]);
   await pushAll(git, stop);
   expect(git.status().refused).toHaveLength(2);
