@@ -1570,6 +1570,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'the purchase that is left of another put, which was bought back elsewhere',
+    [{ action: 'cancelOrder', orderId: '1' }],
+    { held: [heldOption(1, put, 'short')], orders: [waitingOrder('1', 'BUY', 1, limit(0.3), { contract: option('P', 95) })] },
+    /you may have to/i,
+    'missing',
+  ],
+  [
     'a sale of those that cover nothing',
     [placing('SELL', 50)],
     { held: [holding(150), heldOption(1, call, 'short')] },
