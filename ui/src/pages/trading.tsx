@@ -97,7 +97,7 @@ function AccountCard({ account }: { account: Account }) {
         {help === 'settings' && <ButtonLink href={accountSettings(id)}>Settings</ButtonLink>}
         {help === undefined && readOnly === undefined && <ButtonLink href={`${accountHref(id)}#order`}>Place an order</ButtonLink>}
       </header>
-      {(help === undefined || lastKnown) && <Positions account={account} />}
+      {(help === undefined || worth) && <Positions account={account} />}
     </section>
   );
 }
