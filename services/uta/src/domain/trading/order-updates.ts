@@ -9,10 +9,9 @@ import type { AccountReader } from './account-reader.ts';
 import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
 import { idleOrders, isForestalled, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import { forgetsFill, isUnpriced, newestOf, orderSide, showsChanges, type OrderRecord } from './git/order-record.ts';
+import { changeLeft, forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
-import { toDecimal } from './position.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
@@ -63,11 +62,11 @@ export class OrderUpdateFinder {
   }
 
   /** Whether just so much more or less is held as an order was for. A list with nothing in it may come from a broker that is starting. */
-  #isFoundInHoldings({ terms, told }: OrderRecord): boolean {
+  #isFoundInHoldings(order: OrderRecord): boolean {
     const { git, holdings } = this.#options;
-    if (!terms || !holdings.listed?.length) return false;
-    const rest = toDecimal(terms.order.totalQuantity).sub(toDecimal(told?.filledQty));
-    return rest.gt(0) && git.positionBook.driftOf(terms.contract, holdings.listed)?.eq(signed(orderSide(terms.order), rest)) === true;
+    if (!order.terms || !holdings.listed?.length) return false;
+    const change = changeLeft(order, order.terms);
+    return !change.isZero() && git.positionBook.driftOf(order.terms.contract, holdings.listed)?.eq(change) === true;
   }
 
   /**

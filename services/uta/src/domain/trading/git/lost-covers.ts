@@ -8,11 +8,9 @@ import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
 import { mayCover, obligationOf, priceToTell, rights, sideAndQuantity, type Obligation } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
-import { toDecimal } from '../position.ts';
-import { countedQuantity, signed } from './fills.ts';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
-import { orderSide, type OrderRecord } from './order-record.ts';
+import { changeLeft, orderSide, type OrderRecord } from './order-record.ts';
 
 type Orders = Pick<LedgerOrders, 'fills' | 'isCountedOn' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
 
@@ -200,8 +198,7 @@ export class LostCovers {
     const side = orderSide(terms.order);
     const isWriting = side === 'SELL' && Boolean(contract.right) && !order.isExit;
     if (!isWriting && !this.#orders.isCountedOn(order, terms)) return undefined;
-    const rest = Decimal.max(0, toDecimal(terms.order.totalQuantity).sub(countedQuantity(order)));
-    return { contract, size: signed(side, rest), state: isWriting ? 'toWrite' : 'toCome' };
+    return { contract, size: changeLeft(order, terms), state: isWriting ? 'toWrite' : 'toCome' };
   }
 }
 

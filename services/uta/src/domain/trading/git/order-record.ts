@@ -7,7 +7,7 @@ import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import { Decimal } from 'decimal.js';
-import type { CountedFills } from './fills.ts';
+import { countedQuantity, signed, type CountedFills } from './fills.ts';
 
 /** What an order trades and on which terms: as it was placed or found, with what was changed since. */
 export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrder' }>, 'contract' | 'order' | 'tpsl'>;
@@ -86,6 +86,10 @@ export interface OrderRecord {
 }
 
 export const orderSide = (order: Partial<WireOrder>): Side => (order.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
+
+/** By how much an order would still change what is held, beyond what is counted of its fills. */
+export const changeLeft = (record: Pick<OrderRecord, 'fills'>, { order }: LedgerOrder): Decimal =>
+  signed(orderSide(order), Decimal.max(0, (decimalIfSet(order.totalQuantity) ?? new Decimal(0)).sub(countedQuantity(record))));
 
 /** Whether an order is as a change was to make it. */
 export function showsChanges(one: Pick<LedgerOrder, 'order' | 'tpsl'> | undefined, changes: OrderChanges): boolean {
