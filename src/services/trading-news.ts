@@ -12,7 +12,7 @@ import type { UTAAccountSDK } from './uta-client/uta-account-sdk.ts';
 /** By account, the time of the newest of which he was told; by its id with "offline", that of the last news before its broker fell silent. */
 const toldSchema = z.record(z.string(), z.string());
 
-/** A stop that is moved at the broker is gone until the ledger takes in the new one, a good minute later. */
+/** A stop that is moved at the broker is gone until the ledger takes in the new one, which may be a good minute later. */
 const SETTLED_MS = 90_000;
 
 /**

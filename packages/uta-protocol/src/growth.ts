@@ -113,7 +113,7 @@ export function newObligationsBy(
     obligationsAddedBy(course, trade, others),
   );
   // Of what is on sale, the owner was told with that, also where a change before this one has made it less.
-  const soldBefore = (added.length > 0 ? [before, situation] : [situation]).map((some) => {
+  const soldBefore = (added.some(({ cover }) => cover === 'onSale') ? [before, situation] : [situation]).map((some) => {
     course.update(some);
     course.countWaiting();
     return added.map(({ contract, right, cover }) => {

@@ -198,7 +198,7 @@ export class Weighing {
       nextOpening: this.#readings.nextOpening,
       missingReadings: this.#missingReadings,
       wasToBuyBack: this.#readings.purchasesBack?.includes(this.#weighed.length) === true,
-      hasOtherHalf: position === null && this.#hasOtherHalf(operation),
+      hasOtherHalf: operation.action === 'closePosition' && position === null && this.#hasOtherHalf(operation),
     };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,

@@ -117,9 +117,10 @@ export class OperationReader {
   /** Reads only what the operations need: a commit that merely cancels orders doesn't wait for the positions. */
   async read(asked: readonly JsonOperation[], { once = false, weighedBefore = 0 }: ReadingOptions = {}): Promise<OperationReadings> {
     const { broker, clock, git, guard } = this.#options;
+    const { purchasesBack } = git;
     const buysBack = (one: JsonOperation) =>
       one.action === 'placeOrder' &&
-      git.purchasesBack.some(
+      purchasesBack.some(
         (draft) => draft.contract.nerithId === one.contract.nerithId && draft.order.totalQuantity.eq(one.order.totalQuantity ?? 0),
       );
     const operations = asked.map((operation) => git.byNewestId(operation));

@@ -274,14 +274,12 @@ export class PositionChanges {
   #mayHaveFilled(nerithId: string, side: Side): boolean {
     const { git } = this.#options;
     const { endedOrders, unansweredOrders } = git.orders;
-    const lastChange = git.lastDifference(nerithId, side)?.timestamp ?? '';
-    return [...endedOrders, ...unansweredOrders.values()].some(
-      (order) =>
-        statusOf(order) === 'unknown' &&
-        order.origin?.contract.nerithId === nerithId &&
-        order.origin.side === side &&
-        lastChange < (order.endedIn?.timestamp ?? order.timestamp),
+    const untold = [...endedOrders, ...unansweredOrders.values()].filter(
+      (order) => statusOf(order) === 'unknown' && order.origin?.contract.nerithId === nerithId && order.origin.side === side,
     );
+    if (untold.length === 0) return false;
+    const lastChange = git.lastDifference(nerithId, side)?.timestamp ?? '';
+    return untold.some(({ endedIn, timestamp }) => lastChange < (endedIn?.timestamp ?? timestamp));
   }
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */

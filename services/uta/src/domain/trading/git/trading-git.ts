@@ -244,7 +244,8 @@ export class TradingGit extends LedgerReader {
   /** The drafts that were to buy back what was owed then, such as written options. */
   get purchasesBack() {
     const purchases = this.draftsOf().flatMap((one) => (one.action === 'placeOrder' && one.order.action === 'BUY' ? [one] : []));
-    return purchases.filter((one) => positionsEndedBy(one, this.positionsWhenStaged).length > 0);
+    const positions = purchases.length > 0 ? this.positionsWhenStaged : [];
+    return purchases.filter((one) => positionsEndedBy(one, positions).length > 0);
   }
 
   /** Stages and commits an order that goes out by itself: what is staged already neither goes along nor stands in its way. */
