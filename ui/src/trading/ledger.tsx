@@ -69,7 +69,10 @@ export function Ledger({ id }: { id: string }) {
                     </span>
                     <ul>
                       {commit.operations.map((operation, index) => (
-                        <li key={index}>{changeWords(operation.change)}</li>
+                        <li key={index}>
+                          {changeWords(operation.change)}
+                          {operation.filledAt && <span class="quiet"> · {moment(Date.parse(operation.filledAt))}</span>}
+                        </li>
                       ))}
                     </ul>
                     <CommitRecord id={id} hash={commit.hash} />

@@ -352,7 +352,7 @@ test.for([
   ['before the order', Date.UTC(2029, 11, 31), undefined],
   ['after its news', Date.UTC(2030, 0, 2), undefined],
   ['at no time', NaN, undefined],
-] as const)('a fill that the broker tells as made %s, the trades have as of %s', ([, filledAt, shown]) => {
+] as const)('a fill that the broker tells as made %s, the trades and the log have as of %s', ([, filledAt, shown]) => {
   const news = sync({ ...filled('1', '1', '100'), filledAt }, { status: 'filled', orderId: '2', filledAt });
   const commits = commitsOf([
     [
@@ -361,11 +361,9 @@ test.for([
     ],
     news,
   ]);
-  expect(
-    ledgerOf(commits)
-      .tradeHistory()
-      .map((trade) => trade.filledAt),
-  ).toEqual([shown, shown]);
+  const ledger = ledgerOf(commits);
+  expect(ledger.tradeHistory().map((trade) => trade.filledAt)).toEqual([shown, shown]);
+  expect(ledger.log()[0]?.operations.map((told) => told.filledAt)).toEqual([shown, shown]);
 });
 
 test('what an account held when it was first read is told from what came later', () => {

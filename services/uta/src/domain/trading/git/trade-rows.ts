@@ -81,7 +81,7 @@ function unpricedRow(order: OrderRecord): TradeHistoryEntry[] {
  * What a broker tells as the time of a fill counts if it lies between the order and the news of it. Some tell the minute, and clocks differ. One that was
  * found there may have filled before.
  */
-function fillTime({ timestamp: sentAt, origin }: OrderRecord, toldAt: string, filledAt = NaN): Pick<TradeHistoryEntry, 'filledAt'> {
+export function fillTime({ timestamp: sentAt, origin }: OrderRecord, toldAt: string, filledAt = NaN): Pick<TradeHistoryEntry, 'filledAt'> {
   const time = origin?.isForeign ? filledAt : Math.max(filledAt, Date.parse(sentAt));
   return time - filledAt < 60_000 && time < Date.parse(toldAt) ? { filledAt: new Date(time).toISOString() } : {};
 }
