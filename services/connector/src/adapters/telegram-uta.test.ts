@@ -70,20 +70,25 @@ test('a page that was left open decides about nothing, and shows what waits now'
 });
 
 test.for([
-  ['still waits', 'a', /^Push to A\?[^]*of 5 held/, ['Push', 'Cancel']],
-  ['has been decided about elsewhere', 'b', /^UTA · 1 waiting[^]*Last: Your “Approve” has sent nothing/, ['1 · B']],
-] as const)('"Approve" on a page that he has read for long asks about the present state: the commit %s', async ([, id, text, buttons]) => {
-  const before = { ...review(account('a')), generatedAt: new Date(Date.now() - 60_000).toISOString() };
-  await using bot = await reviewed(before);
-  await bot.telegram.pressLabel(owner, '1 · A');
-  await bot.adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: before });
-  bot.asked.length = 0;
-  await bot.telegram.pressLabel(owner, 'Approve');
-  expect(bot.asked).toEqual([['uta', { action: 'review' }]]);
-  const now = review(account(id, { operations: [{ action: 'closePosition', summary: 'Sell 5 AAPL, of 5 held' }] }));
-  await bot.adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: now });
-  expect(bot.newestPage()).toMatchObject({ text: expect.stringMatching(text), buttons: expect.arrayContaining([buttons]) });
-});
+  ['Approve', 'still waits', 'a', /^Push to A\?[^]*of 5 held/, ['Push', 'Cancel']],
+  ['Approve', 'has been decided about elsewhere', 'b', /^UTA · 1 waiting[^]*Last: Your “Approve” has done nothing/, ['1 · B']],
+  ['Reject', 'still waits', 'a', /^Reject the pending commit on A\?/, ['Reject', 'Cancel']],
+  ['Reject', 'has been sent elsewhere', 'b', /^UTA · 1 waiting[^]*Last: Your “Reject” has done nothing/, ['1 · B']],
+] as const)(
+  '"%s" on a page that he has read for long asks about the present state: the commit %s',
+  async ([press, , id, text, buttons]) => {
+    const before = { ...review(account('a')), generatedAt: new Date(Date.now() - 60_000).toISOString() };
+    await using bot = await reviewed(before);
+    await bot.telegram.pressLabel(owner, '1 · A');
+    await bot.adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: before });
+    bot.asked.length = 0;
+    await bot.telegram.pressLabel(owner, press);
+    expect(bot.asked).toEqual([['uta', { action: 'review' }]]);
+    const now = review(account(id, { operations: [{ action: 'closePosition', summary: 'Sell 5 AAPL, of 5 held' }] }));
+    await bot.adapter.presentUta({ requestId: 'uta-1', connectorId: 'telegram', review: now });
+    expect(bot.newestPage()).toMatchObject({ text: expect.stringMatching(text), buttons: expect.arrayContaining([buttons]) });
+  },
+);
 
 test('an account in a list that he has read for long is shown as it is now', async () => {
   const generatedAt = new Date(Date.now() - 60_000).toISOString();

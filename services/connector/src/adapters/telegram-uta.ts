@@ -20,13 +20,15 @@ export type TelegramUtaControl =
   | { kind: 'confirm'; question: string }
   | { kind: 'account'; account: number };
 
+type Decision = 'push' | 'reject';
+
 interface WantedPage {
-  approvedHash?: string;
+  decision?: { kind: Decision; pendingHash: string };
   accountId?: string;
 }
 
 export type TelegramUtaView =
-  /** What the owner wants to see comes next in its newest state: the commit that he approves, or an account. */
+  /** What the owner wants to see comes next in its newest state: the commit that he decides on, or an account. */
   | ({ kind: 'loading'; reason: string } & WantedPage)
   | { kind: 'list' }
   | { kind: 'detail' | 'confirm-push' | 'confirm-reject'; account: number };
@@ -60,14 +62,14 @@ const controls = new Map<string, TelegramUtaControl>([
 
 const confirmPrefix = 'u:y:';
 
-/** He may have sold a part on the page while he read this one: what he is asked to send must not be older. */
+/** He may have sold a part on the page while he read this one, or have sent all of it: what he is asked must not be older. */
 const questionAgeMs = 30_000;
 
 /**
  * What a confirmation page asks. Its buttons say so: the owner may have the page on two phones, and the one that he holds may
  * still show another question than the one that was asked last.
  */
-const questionOf = (decision: 'push' | 'reject', { pendingHash, endedPositionsText }: ConnectorUtaAccountReview): string =>
+const questionOf = (decision: Decision, { pendingHash, endedPositionsText }: ConnectorUtaAccountReview): string =>
   `${decision}:${pendingHash}${endedPositionsText ? `:${hash('sha256', endedPositionsText).slice(0, 8)}` : ''}`;
 
 export function parseTelegramUtaControl(data: string): TelegramUtaControl | undefined {
@@ -81,27 +83,29 @@ export function parseTelegramUtaControl(data: string): TelegramUtaControl | unde
 export const loadingReview = (review?: ConnectorUtaReview, wanted?: WantedPage): TelegramUtaQuestion =>
   loading('Asking Brivora for the current UTA review…', { action: 'review' }, review, wanted);
 
-const notAskedText = 'Your “Approve” has sent nothing: what waits has changed since you saw it, or cannot be read now.';
+const notAskedText = (decision: Decision): string =>
+  `Your “${decision === 'push' ? 'Approve' : 'Reject'}” has done nothing: what waits has changed since you saw it, or cannot be read now.`;
 
 /** The page that an answer leads to. */
 export function answeredPage(
   asked: TelegramUtaSession | undefined,
   { review, result }: Pick<ConnectorUtaPresentation, 'review' | 'result'>,
 ): Pick<TelegramUtaTransition & { kind: 'show' }, 'session' | 'form'> {
-  const { approvedHash, accountId }: WantedPage = asked?.view.kind === 'loading' ? asked.view : {};
+  const { decision, accountId }: WantedPage = asked?.view.kind === 'loading' ? asked.view : {};
   const openedIndex = review.accounts.findIndex(({ id }) => id === accountId);
   const opened = review.accounts[openedIndex];
   if (opened) {
     const form = formatTelegramUtaDetailPage(opened, review.readonly);
     return { session: { view: { kind: 'detail', account: openedIndex }, review }, form };
   }
-  const index = review.accounts.findIndex(({ pendingHash }) => approvedHash && pendingHash === approvedHash);
+  const index = review.accounts.findIndex(({ pendingHash }) => decision && pendingHash === decision.pendingHash);
   const account = review.accounts[index];
-  if (account === undefined || review.readonly || !isRemoteActionable(account, 'push')) {
-    const last = approvedHash ? ({ kind: 'error', message: notAskedText } as const) : result;
-    return { session: { view: { kind: 'list' }, review, result: last }, form: formatTelegramUtaListPage(review, last) };
+  if (decision && account && isRemoteActionable(account, decision.kind, review.readonly)) {
+    const form = formatTelegramUtaConfirmPage(account, decision.kind);
+    return { session: { view: { kind: `confirm-${decision.kind}`, account: index }, review }, form };
   }
-  return { session: { view: { kind: 'confirm-push', account: index }, review }, form: formatTelegramUtaConfirmPage(account, 'push') };
+  const last = decision ? ({ kind: 'error', message: notAskedText(decision.kind) } as const) : result;
+  return { session: { view: { kind: 'list' }, review, result: last }, form: formatTelegramUtaListPage(review, last) };
 }
 
 export function transitionTelegramUta(
@@ -137,14 +141,15 @@ export function transitionTelegramUta(
     case 'reject': {
       // Two quick presses, on "Reject" and "Approve", must not leave him on one question while the other is asked.
       if (view.kind !== 'detail') return { kind: 'ignored' };
-      if (!isRemoteActionable(account, control.kind) || (control.kind === 'push' && review.readonly)) return detail();
-      if (control.kind === 'push' && isOutdated) return loadingReview(review, { approvedHash: account.pendingHash });
+      if (!isRemoteActionable(account, control.kind, review.readonly)) return detail();
+      if (isOutdated) return loadingReview(review, { decision: { kind: control.kind, pendingHash: account.pendingHash } });
       return show({ kind: `confirm-${control.kind}`, account: index }, formatTelegramUtaConfirmPage(account, control.kind));
     }
     default: {
       if (control.kind !== 'confirm' || (view.kind !== 'confirm-push' && view.kind !== 'confirm-reject')) return { kind: 'expired' };
       const action = view.kind === 'confirm-push' ? 'push' : 'reject';
-      if (!isRemoteActionable(account, action) || control.question !== questionOf(action, account)) return { kind: 'expired' };
+      if (!isRemoteActionable(account, action, review.readonly) || control.question !== questionOf(action, account))
+        return { kind: 'expired' };
       const reason = action === 'push' ? 'Pushing to the broker…' : 'Rejecting the pending commit…';
       const { id: utaId, pendingHash, endedPositionsText, remarks } = account;
       return loading(reason, { action, utaId, pendingHash, endedPositionsText, remarks }, review);
@@ -163,9 +168,10 @@ const loading = (reason: string, request: UtaRequestFields, review?: ConnectorUt
 /** Whether the owner can decide so here. He approves only what he sees whole; a rejection sends nothing. */
 const isRemoteActionable = (
   account: ConnectorUtaAccountReview,
-  decision: 'push' | 'reject',
+  decision: Decision,
+  readonly = false,
 ): account is ConnectorUtaAccountReview & { pendingMessage: string; pendingHash: string } =>
-  Boolean(account.pendingMessage && account.pendingHash) && (decision === 'reject' || isReadWhole(account));
+  Boolean(account.pendingMessage && account.pendingHash) && (decision === 'reject' || (!readonly && isReadWhole(account)));
 
 const refresh = [button('Refresh', 'u:r')];
 
@@ -208,14 +214,14 @@ export function formatTelegramUtaDetailPage(account: ConnectorUtaAccountReview, 
   }
   if (stagedCount > 0 && note) lines.push('', `Apart from this: ${note}`);
   const decisions = [
-    ...(!readonly && isRemoteActionable(account, 'push') ? [button('Approve', 'u:p')] : []),
+    ...(isRemoteActionable(account, 'push', readonly) ? [button('Approve', 'u:p')] : []),
     ...(isRemoteActionable(account, 'reject') ? [button('Reject', 'u:x')] : []),
   ];
   const actions = [...(decisions.length > 0 ? [decisions] : []), [button('Back', 'u:b')]];
   return { text: fitPageText(lines.join('\n')), actions };
 }
 
-export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview, decision: 'push' | 'reject'): TelegramForm {
+export function formatTelegramUtaConfirmPage(account: ConnectorUtaAccountReview, decision: Decision): TelegramForm {
   const { label, pendingMessage } = account;
   const commit = pendingMessage ? [`Commit: ${pendingMessage}`, ''] : [];
   const [lines, answer] =
