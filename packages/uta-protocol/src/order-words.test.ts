@@ -152,7 +152,9 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     { action: 'modifyOrder', orderId: '7', changes: { auxPrice: '70' } },
-    expect.stringMatching(/note the limit lies above the stop: if the price falls on, nothing is sold: Sell 10 AAPL/),
+    expect.stringMatching(
+      /^Change the stop price from 80 to 70: Sell 10 AAPL .*, note the limit lies above the stop: if the price falls on, nothing is sold$/,
+    ),
     {
       order: {
         ...placing({ action: 'SELL', orderType: 'STP LMT', totalQuantity: '10', auxPrice: '80', lmtPrice: '79' }),

@@ -108,10 +108,15 @@ function holdingOrdersSentence([first, ...others]: readonly WordedOrder[], forma
   return `${orderSentence(first, formats)}, and ${others.length} more${size}`; // a semicolon parts this from the next holding
 }
 
+/** Whether an operation is carried out stands before the order that it is about, and what that does besides behind it. */
 export function sentenceOf({ deed, price, instrument, terms, order }: OperationWords): string {
   const what = [deed, instrument && `(${instrument})`, price].filter(Boolean).join(' ');
-  const whole = [what, ...terms.map(({ name, text }) => `${name} ${text}`)].join(', ');
-  return order === undefined ? whole : `${whole}: ${order}`;
+  const { conditions = [], remarks = [] } = Object.groupBy(terms, ({ name }) =>
+    order === undefined || name === 'only' || name === 'but' ? 'conditions' : 'remarks',
+  );
+  const withTerms = (text: string, some: OperationWords['terms']) => [text, ...some.map((term) => `${term.name} ${term.text}`)].join(', ');
+  const whole = withTerms(what, conditions);
+  return order === undefined ? whole : `${whole}: ${withTerms(order, remarks)}`;
 }
 
 /** The operation in few words, which tell it from the others of its commit. */

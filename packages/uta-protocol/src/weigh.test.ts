@@ -1719,13 +1719,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put whose cover is bought with it',
     [placing('BUY', 1, limit(1), option('P', 80)), placing('SELL', 1, limit(3), put)],
     { last: '2' },
-    /: Unless the purchase beside it is filled, you may have to buy 100 AAPL for 9000.00 USD, however little they are worth then\.$/,
+    /: Unless the purchase beside it is filled, nothing limits your loss: you may have to buy 100 AAPL for 9000.00 USD, however little they are worth then\.$/,
   ],
   [
     'a put that is rolled with limits',
     [placing('BUY', 2, limit(1), put), placing('SELL', 2, limit(3), option('P', 80))],
     { held: [heldOption(2, put, 'short')], last: '2' },
-    /: Unless the purchase beside it is filled, you may have to buy 400 AAPL for 34000.00 USD, however little they are worth then\.$/,
+    /: Unless the purchase beside it is filled, nothing limits your loss: you may have to buy 400 AAPL for 34000.00 USD, however little they are worth then\.$/,
   ],
   [
     'a limit for it, which the push asks again once that is filled',
