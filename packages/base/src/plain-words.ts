@@ -143,6 +143,10 @@ const phrases: [pattern: RegExp, words: string][] = [
   [/^(.{1,40}) does not take this key from the address that this computer has now\.$/, '$&'],
   [/^TWS or IB Gateway does not answer at \S+ Start it on this computer, log in, and allow API clients in its settings\.$/, '$&'],
   [
+    /^(Nothing was sent: )?Another connection has the client id (\d+)\. .*$/s,
+    '$1The broker still takes Brivora for connected from before. That ends by itself: try again in some minutes. If it stays so, another program uses the client id $2. Give that one another.',
+  ],
+  [
     /^(\S+) is a live account: to trade with real money, name it in the account's settings$/,
     '$1 is an account with real money. To use it, enter this number as “Account id” in the account’s settings here.',
   ],

@@ -1,3 +1,5 @@
+import { errorMessage } from '@corvask/base/error-code.ts';
+import { plainWords } from '@corvask/base/plain-words.ts';
 import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { hasExits, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
@@ -349,7 +351,12 @@ test('a gateway that is off, taken or silent is told as that, and is used again 
   });
   await gateway.start();
   await broker.init();
-  await expect(connectAgain().init()).rejects.toThrow(/Another connection has the client id \d+/);
+  const refusal = await connectAgain()
+    .init()
+    .then(() => '', errorMessage);
+  expect(plainWords(`Nothing was sent: ${refusal}`)).toMatch(
+    /^Nothing was sent: The broker still takes Brivora for connected from before\./,
+  );
   const events: string[] = [];
   broker.setConnectionStateListener?.(({ state, error = '' }) => events.push(`${state} ${error}`));
   gateway.fail({ request: 'positions', act: 'silence' });
