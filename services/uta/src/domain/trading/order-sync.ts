@@ -175,6 +175,7 @@ export class OrderSync {
     const told = [...(openOrders ?? []), ...read.values()];
     updates.push(
       ...this.#updateFinder.lateAnswerUpdates(told),
+      ...this.#updateFinder.changeUpdates(told),
       ...this.#updateFinder.partFillUpdates(told),
       ...this.#updateFinder.idleStopUpdates(told, holdings.listed ?? []),
     );

@@ -106,6 +106,22 @@ export class OrderUpdateFinder {
     });
   }
 
+  /** Orders from here that wait by other terms than the ledger has: they were changed in the broker's own app, unless a list lags. */
+  changeUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
+    return openOrders.filter(isWorking).flatMap((open): OrderStatusUpdate[] => {
+      const { orderId, contract } = open;
+      const { commit, origin, terms, unansweredChanges } = this.#options.git.orders.find(orderId) ?? {};
+      const isOwn = commit !== undefined && !origin?.isForeign && !unansweredChanges;
+      const { changedTo } = isOwn ? changedAmountsOf(open, terms) : {};
+      const name = `terms of ${orderId}`;
+      if (changedTo && this.#absences.noteMissing(name)) {
+        return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', changedTo }];
+      }
+      if (!changedTo) this.#absences.forget(name);
+      return [];
+    });
+  }
+
   /**
    * Orders that have filled a part some minutes ago and go on. Where written options are covered by more or less with that, it has no time. The commit
    * tells the quantity with the account.

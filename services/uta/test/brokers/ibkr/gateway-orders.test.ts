@@ -289,6 +289,22 @@ test('an order that was changed in the gateway’s own window is told by what it
   ]);
 });
 
+test('one that was changed there and waits on is told as changed after some minutes, once', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, account, clock, push } = opened;
+  account.stagePlaceOrder({ nerithId: shareId, totalQuantity: '1', action: 'BUY', orderType: 'LMT', lmtPrice: '80' });
+  await push();
+  Object.assign(gateway.orders[0]!, { limit: '82' });
+  for (let minutes = 0; minutes < 20; minutes += 1) {
+    await clock.advance(60_000);
+    await account.orderSync.sync();
+  }
+  expect(account.git.log().map(({ operations }) => operations[0]?.change)).toEqual([
+    expect.stringMatching(/^Buy 1 AAPL .* at 82 .* → waits at the broker$/),
+    expect.stringMatching(/^Buy 1 AAPL .* at 80 .* → changed at the broker, and waits at the broker$/),
+  ]);
+});
+
 test('a change of one that was changed there before is told as its owner has read it', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
