@@ -1389,7 +1389,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'shares that are bought back beneath a written call',
     [placing('BUY', 100)],
     { held: [heldOption(1, call, 'short')], percent: 25 },
-    'Share of this account 190.0% → 100.0% after this order, written options counted in full, your limit 25.0%',
+    'Share of this account 190.0% → 100.0% after this order, written options counted at what they may cost, your limit 25.0%',
   ],
   [
     'more shares beside a written call that others cover: that one counts nothing',
@@ -1737,7 +1737,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'its size, which is its strike at worst',
     [placing('SELL', 1, {}, put)],
     { last: '15', percent: 90 },
-    'Share of this account 90.0% after this order, written options counted in full, your limit 90.0%',
+    'Share of this account 90.0% after this order, written options counted at what they may cost, your limit 90.0%',
   ],
   [
     'a put that is written in the place of shares past the limit',

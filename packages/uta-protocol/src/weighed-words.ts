@@ -126,7 +126,7 @@ export function shareWords(
 ): { size: string; terms: string[]; isOverLimit: boolean } {
   const isOverLimit = limit !== undefined && after.gt(limit) && after.gt(before);
   const terms = [includesOpenOrders ? 'at worst, with orders that wait' : 'after this order'];
-  if (countsWritten) terms.push('written options counted in full');
+  if (countsWritten) terms.push('written options counted at what they may cost');
   if (limit) terms.push(`${isOverLimit ? 'over your limit of' : 'your limit'} ${part(limit.toNumber())}`);
   const size = [...(before.gt(0.0005) ? [before] : []), after].map((one) => part(one.toNumber())).join(' → ');
   return { size, terms, isOverLimit };
