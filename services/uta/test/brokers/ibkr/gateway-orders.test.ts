@@ -272,6 +272,33 @@ test('the exit of a short position that ends with it, since its stop has filled,
   expect(account.git.status().refused).toBeUndefined();
 });
 
+test('an order of yesterday has ended unfilled, also where the same was placed again and fills as that is told', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, clock, push } = opened;
+  const passMinutes = async (minutes: number) => {
+    for (let minute = 0; minute < minutes; minute += 1) {
+      await opened.account.reader.getPositions(undefined, { isFresh: true });
+      await opened.account.orderSync.sync();
+      await clock.advance(60_000);
+    }
+  };
+  const buy = (price: object) => opened.account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', totalQuantity: '1', ...price });
+  buy({ orderType: 'MKT' });
+  await push();
+  await passMinutes(8);
+  buy({ orderType: 'LMT', lmtPrice: '80' });
+  await push();
+  await opened.restart(() => gateway.orders.splice(0)); // as over night
+  await clock.advance(2 * 86_400_000);
+  await opened.account.market.learnInstrument(shareId);
+  buy({ orderType: 'LMT', lmtPrice: '90' });
+  await push();
+  await passMinutes(2);
+  gateway.setPrice(265598, 89);
+  await passMinutes(1);
+  expect(opened.account.git.orderHistory().map(({ status, isExpired }) => isExpired ?? status)).toEqual(['filled', true, 'filled']);
+});
+
 test('an order that was changed in the gateway’s own window is told by what it was filled for', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
