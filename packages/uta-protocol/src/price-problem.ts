@@ -102,5 +102,5 @@ function problemAt(price: Decimal, trade: OrderWithExits): string | undefined {
   const reached = triggersOf(trade).find((one) => isStopReached(one, price));
   if (!reached) return undefined;
   const name = `${limitsLoss(reached.orderType) ? 'a stop' : 'an order'} at ${decimalIfSet(reached.auxPrice)?.toFixed()}`;
-  return `the ${watchedPrice} is ${price.toFixed()} now, so ${name} would ${buys ? 'buy' : 'sell'} at once: it belongs ${waitsForRise(reached) ? 'above' : 'below'} the price.`;
+  return `the ${watchedPrice} is ${price.toFixed()} now, so ${name} would ${buys ? 'buy' : 'sell'} at once or be refused: it belongs ${waitsForRise(reached) ? 'above' : 'below'} the price.`;
 }

@@ -667,13 +667,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a take profit that was to be moved to where the price has got by now',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '99' } }],
     { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, { orderType: 'MIT', auxPrice: '120' }, { onlyReduces: true })] },
-    /^The price is 100 now, so an order at 99 would sell at once: it belongs above the price/,
+    /^The price is 100 now, so an order at 99 would sell at once or be refused: it belongs above the price/,
   ],
   [
     'the same of a stop that takes profit, too',
     [{ action: 'modifyOrder', orderId: '1', changes: { takeProfit: '99' } }],
     { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(90), { tpsl: { takeProfit: { price: '120' } } })] },
-    /^The price is 100 now, so an order at 99 would sell at once: it belongs above the price/,
+    /^The price is 100 now, so an order at 99 would sell at once or be refused: it belongs above the price/,
   ],
   [
     'more by a stop that opens a position, whose target lies beyond it',
