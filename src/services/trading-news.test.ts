@@ -66,6 +66,42 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   expect(reports.slice(1)).toEqual([expect.stringMatching(/^Your 1 BTC[^]*An order has ended at the broker: Sell 3 F/)]);
 });
 
+const timeOf = (time: number): string => new Date(time).toISOString();
+
+test('what has happened right before the computer slept over a long weekend is told when it wakes', async () => {
+  await using home = await tempHome();
+  const clock = manualClock(Date.UTC(2030, 0, 4, 15));
+  const refused: RefusedCommit[] = [];
+  const happens = (operation: string) =>
+    refused.push({
+      hash: operation,
+      message: '',
+      timestamp: timeOf(clock.now()),
+      operations: [operation],
+      outcomes: ['positionChanged'],
+      isNews: true,
+    });
+  const reports: string[] = [];
+  /** As the ledger gives it. */
+  const status = async ({ newsSince = '9' }) => {
+    const start = [newsSince, timeOf(clock.now() - 2 * 86_400_000)].toSorted()[0]!;
+    return { refused: refused.filter(({ timestamp }) => timestamp >= start) } as never;
+  };
+  const look = createTradingNews({
+    file: home.path('news.json'),
+    accounts: async () => [{ ...quiet, id: 'a', label: 'IBKR', isReal: true, status }],
+    tellOwner: async (body) => reports.push(body),
+    clock,
+  });
+  happens('100 KO have come → Assigned');
+  await look();
+  await clock.advance(1000);
+  happens('400 AAPL have come → Assigned');
+  await clock.advance(3 * 86_400_000);
+  await look();
+  expect(reports).toEqual([expect.stringMatching(/^100 KO/), expect.stringMatching(/^400 AAPL/)]);
+});
+
 test('what cannot be noted on a full disk is told once all the same', async () => {
   await using home = await tempHome({ full: '' });
   const timestamp = new Date(Date.now() - 120_000).toISOString();

@@ -21,6 +21,9 @@ const SETTLED_MS = 90_000;
  */
 const SILENT_LOOKS = 36 * 60;
 
+/** The computer may have slept right after something had happened, and over a long weekend. What is older was no news when he was told of the rest. */
+const maxNewsMs = 7 * 24 * 60 * 60_000;
+
 type WatchedAccount = Pick<UTAAccountSDK, 'id' | 'label' | 'isReal' | 'status' | 'offlineReason' | 'lastKnown'>;
 
 export interface TradingNewsOptions {
@@ -64,7 +67,9 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
       if (last && last.positions.length > 0 && told[`${id} offline`] !== last.at) {
         await tell([silenceWords(account, last.at)], `${id} offline`, last.at);
       }
-      const status = await account.status().catch(() => undefined);
+      const newsStart = new Date(clock.now() - maxNewsMs).toISOString();
+      const newsSince = told[id] && (told[id] > newsStart ? told[id] : newsStart);
+      const status = await account.status(newsSince ? { newsSince } : {}).catch(() => undefined);
       const reports = refusalReports(status ?? {}, plainInChat).filter(isForOwner);
       const untold = reports.filter(({ timestamp }) => timestamp > (told[id] ?? ''));
       const oldestUnsettled = untold.findLast((report) => !isSettled(report, settled));

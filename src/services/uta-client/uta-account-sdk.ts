@@ -161,8 +161,9 @@ export class UTAAccountSDK {
       throw error;
     }
   }
-  status(): Promise<JsonForm<WalletStatus>> {
-    return this.#get('wallet/status');
+  /** `newsSince`: with what has happened since then, also where that was more than two days ago. */
+  status(options: { newsSince?: string } = {}): Promise<JsonForm<WalletStatus>> {
+    return this.#get('wallet/status', options);
   }
   async orderHistory(limit = 50, before?: string): Promise<OrderHistoryEntry[]> {
     return (await this.#get<{ orders: OrderHistoryEntry[] }>('order-history', { limit, before })).orders;

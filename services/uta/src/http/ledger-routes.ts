@@ -62,7 +62,9 @@ export function ledgerRoutes(context: UTARouteContext) {
       if (commit === null) throw new HttpError(404, 'Commit not found');
       return answer(commit);
     })
-    .get('/uta/:id/wallet/status', (c) => answer(account(c).git.status(neutralFormats)))
+    .get('/uta/:id/wallet/status', (c) =>
+      answer(account(c).git.status(neutralFormats, Date.parse(c.req.query('newsSince') ?? '') || undefined)),
+    )
     .post(
       '/uta/:id/wallet/stage-place-order',
       stagingHandler(async (uta, fields, by) => {

@@ -205,12 +205,12 @@ export class LedgerReader {
   }
 
   /**
-   * What the broker did not take within two days, or since the last commit that was to go out, newest first. A stop that does nothing is told for as long
-   * as it waits in vain.
+   * What the broker did not take since then, or since the last commit that was to go out, newest first. A stop that does nothing is told for as long as it
+   * waits in vain.
    */
-  #refusals(formats?: NumberFormats) {
+  #refusals(newsStart: string, formats?: NumberFormats) {
     const { commitsWithRefusals, lastApproved } = this.history;
-    const since = lastApproved && lastApproved.timestamp < this.#newsStart ? lastApproved.timestamp : this.#newsStart;
+    const since = lastApproved && lastApproved.timestamp < newsStart ? lastApproved.timestamp : newsStart;
     const forestalled = [...this.idleOrders].flatMap(([id, problem]) => (isForestalled(problem) && this.orders.find(id)?.timestamp) || []);
     const [oldest = since] = [since, ...forestalled].toSorted();
     const refused: RefusedCommit[] = [];
@@ -248,10 +248,11 @@ export class LedgerReader {
     return { refused, refusedBefore };
   }
 
-  /** What has gone otherwise than the owner wanted. Newest first, and of one commit the gravest. */
-  protected news(formats?: NumberFormats, listed?: readonly Position[]): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
-    const { refused, refusedBefore } = this.#refusals(formats);
-    const all = [...this.#uncoveredOptions(formats, listed), ...refused, ...this.#positionChanges(formats)].toSorted((a, b) =>
+  /** What has gone otherwise than the owner wanted, within two days or since an earlier time. Newest first, and of one commit the gravest. */
+  protected news(formats?: NumberFormats, listed?: readonly Position[], since = Infinity): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+    const newsStart = new Date(Math.min(this.clock.now() - newsMs, since)).toISOString();
+    const { refused, refusedBefore } = this.#refusals(newsStart, formats);
+    const all = [...this.#uncoveredOptions(formats, listed), ...refused, ...this.#positionChanges(newsStart, formats)].toSorted((a, b) =>
       b.timestamp.localeCompare(a.timestamp),
     );
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
@@ -280,9 +281,9 @@ export class LedgerReader {
   }
 
   /** What has changed without an order, unless the broker has told of its order since. */
-  #positionChanges(formats = neutralFormats): RefusedCommit[] {
+  #positionChanges(newsStart: string, formats = neutralFormats): RefusedCommit[] {
     return newestFirst(this.history.changesElsewhere, maxChanges)
-      .filter((commit) => commit.timestamp >= this.#newsStart && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
+      .filter((commit) => commit.timestamp >= newsStart && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
       .map(({ hash, message, timestamp }) => ({
         hash,
         message,
@@ -315,10 +316,6 @@ export class LedgerReader {
           ]
         : [];
     });
-  }
-
-  get #newsStart(): string {
-    return new Date(this.clock.now() - newsMs).toISOString();
   }
 
   /** An order that ended since then may have a fill that the ledger doesn't count yet, though the holding shows it. */

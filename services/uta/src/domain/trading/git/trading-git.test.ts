@@ -491,7 +491,7 @@ test('the status tells the refusals of two days, also of an order taken before, 
     ...Array.from({ length: 6 }, () => ({ success: false, error: 'no' })),
   ];
   const git = ledger({ clock, executeOperation: async () => answers.shift() ?? { success: true, orderId: 'taken' } });
-  const refusedOperations = () => git.status().refused?.map(({ operations }) => operations.join());
+  const refusedOperations = (since?: number) => git.status(undefined, since).refused?.map(({ operations }) => operations.join());
   await pushAll(git, placeOperation('BUY', 1));
   expect(refusedOperations()).toBeUndefined();
   await clock.advance(50 * 60 * 60_000);
@@ -505,6 +505,7 @@ test('the status tells the refusals of two days, also of an order taken before, 
   expect(git.status().refusedBefore).toBe(true);
   await clock.advance(50 * 60 * 60_000);
   expect(refusedOperations()).toEqual([expect.stringMatching(/^Buy 7 AAPL .* → refused: no$/)]);
+  expect(refusedOperations(clock.now() - 60 * 60 * 60_000)).toHaveLength(6); // whoever was away for longer
   await pushAll(git, placeOperation('BUY', 8));
   expect(refusedOperations()).toBeUndefined();
 });
