@@ -83,7 +83,7 @@ test('what has happened right before the computer slept over a long weekend is t
     });
   const reports: string[] = [];
   /** As the ledger gives it. */
-  const status = async ({ newsSince = '9' }) => {
+  const status = async ({ newsSince = '9' } = {}) => {
     const start = [newsSince, timeOf(clock.now() - 2 * 86_400_000)].toSorted()[0]!;
     return { refused: refused.filter(({ timestamp }) => timestamp >= start) } as never;
   };

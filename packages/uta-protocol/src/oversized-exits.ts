@@ -217,6 +217,13 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
+/** How much more of a position the price opens before it gets to a stop of that. */
+export function openedBefore(stop: Pick<AnyOpenOrder, 'contract' | 'order'>, openOrders: readonly AnyOpenOrder[]): Decimal {
+  if (!limitsLoss(stop.order.orderType)) return zero;
+  const bids = plainEntries(openOrders, { contract: stop.contract, action: stop.order.action }).filter((one) => !isStop(one));
+  return inTurnWithOpened([stop], bids, stop.order.action === 'BUY' ? 1 : -1)[0]!.opened;
+}
+
 /** Whether the price fills what opens a position before it gets to a stop of that, and this and the other stops find then what they are to end. */
 export function isOpenedBefore(
   stop: Pick<AnyOpenOrder, 'contract' | 'order'>,

@@ -699,6 +699,20 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^About 546.00 USDT/,
   ],
   [
+    'one for the whole position that the price comes to only after two bids, of which one brings a stop of its own',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
+    {
+      held: [{ ...holding(6), contract: perpetual }],
+      orders: [
+        waitingOrder('1', 'SELL', 6, { ...stop(90), totalQuantity: undefined }, { contract: perpetual, endsWithPosition: true }),
+        waitingOrder('2', 'BUY', 4, limit(95), { contract: perpetual }),
+        waitingOrder('3', 'BUY', 4, limit(94), { contract: perpetual, tpsl: { stopLoss: { price: '92' } } }),
+        waitingOrder('4', 'BUY', 4, limit(89), { contract: perpetual }),
+      ],
+    },
+    /^About 910.00 USDT/,
+  ],
+  [
     'a stop for the whole position, which names no quantity',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
     {

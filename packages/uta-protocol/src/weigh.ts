@@ -176,7 +176,7 @@ export class Weighing {
     // For a purchase that the owner's own limit refuses nothing is cancelled.
     const makingWay = operation.action === 'placeOrder' && verdict.says !== 'no' ? ordersMakingWay(orders ?? [], operation, position) : [];
     const weighed = {
-      ...moneyOf(operation, { contract, resultingOrder, position, market }),
+      ...moneyOf(operation, { contract, resultingOrder, position, market, openOrders: orders }),
       operation,
       resultingOrder,
       words,
