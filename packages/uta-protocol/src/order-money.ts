@@ -14,7 +14,7 @@ import { priceUnitOf } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
 import type { MarketPrices } from './market-price.ts';
-import { openedBefore } from './oversized-exits.ts';
+import { leftForExit } from './oversized-exits.ts';
 import { isStopReached } from './price-problem.ts';
 
 /** What isn't known is left out. */
@@ -92,8 +92,8 @@ export function moneyOf(
 }
 
 /**
- * How much an order can still trade: one that only reduces a position, no more than is held once the price has come to it, and all of that where it names no
- * quantity. Of one that waits for its entry, what is held then isn't known yet.
+ * How much an order can still trade: one that only reduces a position, no more than is left of that once the price has come to it, and all of it where it names
+ * no quantity. Of one that waits for its entry, what is held then isn't known yet.
  */
 function tradableQuantity(
   one: ResultingOrder,
@@ -102,8 +102,8 @@ function tradableQuantity(
 ): Decimal | undefined {
   const unfilled = decimalIfSet(one.order.totalQuantity) && Decimal.max(0, unfilledQuantity(one.order));
   if (!position || !cannotOpenPosition(one) || one.attachedTo || one.order.action !== endingSide(position)) return unfilled;
-  const held = openedBefore(one, openOrders).add(position.quantity);
-  return unfilled || one.endsWithPosition ? Decimal.min(held, unfilled ?? held) : undefined;
+  const left = leftForExit(one, openOrders, position);
+  return unfilled || one.endsWithPosition ? Decimal.min(left, unfilled ?? left) : undefined;
 }
 
 /** The price that an order waits for: of a stop that follows the market, where it would be if that turned now. */

@@ -217,11 +217,22 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
-/** How much more of a position the price opens before it gets to a stop of that. */
-export function openedBefore(stop: Pick<AnyOpenOrder, 'contract' | 'order'>, openOrders: readonly AnyOpenOrder[]): Decimal {
-  if (!limitsLoss(stop.order.orderType)) return zero;
-  const bids = plainEntries(openOrders, { contract: stop.contract, action: stop.order.action }).filter((one) => !isStop(one));
-  return inTurnWithOpened([stop], bids, stop.order.action === 'BUY' ? 1 : -1)[0]!.opened;
+/** How much there is for an exit once the price has come to it: with what that opens on its way, and without what other exits end before. */
+export function leftForExit(exit: AnyOpenOrder, openOrders: readonly AnyOpenOrder[], position: PositionSize): Decimal {
+  const { contract, order } = exit;
+  const others = openOrders.filter(
+    (one) => holdingKey(one.contract) === holdingKey(contract) && (!one.orderId || one.orderId !== exit.orderId),
+  );
+  const exits = others.filter((one) => one.order.action === order.action && !one.attachedTo && !one.opensPosition);
+  const entries = plainEntries(others, { contract, action: order.action });
+  const course = waysOf([...exits, exit], entries).find((one) => one.exits.includes(exit))!;
+  let taken = zero;
+  for (const { group, size, opened } of inTurnWithOpened(course.exits, course.entries, course.way)) {
+    const left = Decimal.max(0, opened.add(position.quantity).sub(taken));
+    if (group.includes(exit)) return left;
+    taken = taken.add(Decimal.min(size, left));
+  }
+  return zero;
 }
 
 /** Whether the price fills what opens a position before it gets to a stop of that, and this and the other stops find then what they are to end. */

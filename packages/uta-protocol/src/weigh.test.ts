@@ -699,6 +699,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^About 546.00 USDT/,
   ],
   [
+    'one that another stop comes before',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
+    {
+      held: [{ ...holding(6), contract: perpetual }],
+      orders: [
+        waitingOrder('1', 'SELL', 6, stop(90), { contract: perpetual, onlyReduces: true }),
+        waitingOrder('2', 'SELL', 4, stop(95), { contract: perpetual, onlyReduces: true }),
+        waitingOrder('3', 'SELL', 6, limit(120), { contract: perpetual, onlyReduces: true }),
+      ],
+    },
+    /^About 182.00 USDT/,
+  ],
+  [
     'one for the whole position that the price comes to only after two bids, of which one brings a stop of its own',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
     {
