@@ -288,7 +288,9 @@ function sharingTerms(one: AnyOpenOrder, { position, openOrders = [], formats = 
   const isTriggered = waitsForTrigger(one.order.orderType);
   const all = exitsSharing(openOrders, one, position);
   const sharing = isTriggered ? all.filter(mayComeBefore([one], one.order)) : all;
-  const text = isTriggered ? nothingLeftText : 'so the exchange may make this one or one of them smaller for good, or cancel it';
+  const text = isTriggered
+    ? nothingLeftText
+    : `so the exchange may make ${isAtMarket(one.order) ? '' : 'this one or '}one of them smaller for good, or cancel it`; // this one fills first
   return sharing.length === 0 || (isTriggered && !endAll(sharing, position))
     ? []
     : [{ name: 'promised', text: `to other orders already, ${text}: ${ordersSentence(sharing, formats)}` }];

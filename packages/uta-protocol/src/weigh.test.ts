@@ -943,7 +943,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(5), contract: perpetual }],
       orders: [waitingOrder('1', 'SELL', 5, limit(112), { contract: perpetual, onlyReduces: true })],
     },
-    /the exchange may make this one or one of them smaller for good, or cancel it: Sell up to 5 SOL/,
+    /the exchange may make one of them smaller for good, or cancel it: Sell up to 5 SOL/,
   ],
   [
     'a plain order that ends all beside the same',

@@ -22,15 +22,16 @@ export const fillOf = ({ order, avgFillPrice, coinFee, filledAt }: OpenOrder): F
 });
 
 /**
- * What was changed of an order at the broker since the ledger had its terms. One that has met its price may be of another type, and the limit of a
- * trailing stop moves by itself.
+ * What was changed of an order at the broker since the ledger had its terms. One that has met its price may be of another type, the limit of a trailing stop
+ * moves by itself, and an exchange makes one that only reduces a position smaller with that.
  */
-export function changedAmountsOf({ order }: OpenOrder, terms: LedgerOrder | undefined): { changedTo?: ChangedAmounts } {
+export function changedAmountsOf({ order, onlyReduces }: OpenOrder, terms: LedgerOrder | undefined): { changedTo?: ChangedAmounts } {
   if (terms?.order.orderType !== order.orderType) return {};
   const prices = order.orderType === 'TRAIL LIMIT' ? (['auxPrice'] as const) : (['lmtPrice', 'auxPrice'] as const);
   const amounts = (['totalQuantity', ...prices] as const).flatMap((name) => {
     const [before, now] = [terms.order[name], order[name]].map(decimalIfSet);
-    return before && now?.gt(0) && !now.eq(before) ? [[name, now.toFixed()] as const] : [];
+    const isFitted = onlyReduces && name === 'totalQuantity' && before?.gt(now ?? 0);
+    return before && now?.gt(0) && !now.eq(before) && !isFitted ? [[name, now.toFixed()] as const] : [];
   });
   return amounts.length > 0 ? { changedTo: Object.fromEntries(amounts) } : {};
 }
