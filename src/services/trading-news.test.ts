@@ -93,12 +93,11 @@ test('what has happened right before the computer slept over a long weekend is t
     tellOwner: async (body) => reports.push(body),
     clock,
   });
-  happens('100 KO have come → Assigned');
-  await look();
-  await clock.advance(1000);
-  happens('400 AAPL have come → Assigned');
-  await clock.advance(3 * 86_400_000);
-  await look();
+  for (const change of ['100 KO have come → Assigned', '400 AAPL have come → Assigned']) {
+    happens(change);
+    await clock.advance(3 * 86_400_000);
+    await look();
+  }
   expect(reports).toEqual([expect.stringMatching(/^100 KO/), expect.stringMatching(/^400 AAPL/)]);
 });
 

@@ -68,8 +68,8 @@ export function createTradingNews({ file, accounts, tellOwner, clock }: TradingN
         await tell([silenceWords(account, last.at)], `${id} offline`, last.at);
       }
       const newsStart = new Date(clock.now() - maxNewsMs).toISOString();
-      const newsSince = told[id] && (told[id] > newsStart ? told[id] : newsStart);
-      const status = await account.status(newsSince ? { newsSince } : {}).catch(() => undefined);
+      const newsSince = told[id] && told[id] > newsStart ? told[id] : newsStart;
+      const status = await account.status({ newsSince }).catch(() => undefined);
       const reports = refusalReports(status ?? {}, plainInChat).filter(isForOwner);
       const untold = reports.filter(({ timestamp }) => timestamp > (told[id] ?? ''));
       const oldestUnsettled = untold.findLast((report) => !isSettled(report, settled));

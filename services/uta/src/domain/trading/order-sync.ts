@@ -14,11 +14,12 @@ import { countedQuantity, partFillOf, signed } from './git/fills.ts';
 import { isStop } from './git/lost-stops.ts';
 import { foreignOrdersMessage, observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
-import { mayHaveUnnamedOrder } from './git/order-record.ts';
+import { changeLeft, mayHaveUnnamedOrder } from './git/order-record.ts';
 import { isCounted } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
+import { toDecimal } from './position.ts';
 import { findUnansweredOrders, findableOrders } from './unanswered-orders.ts';
 
 export interface OrderSyncOptions {
@@ -203,8 +204,9 @@ export class OrderSync {
   }
 
   /**
-   * Brokers forget orders overnight. One of which nothing is told has ended without another fill, if as much is held as the ledger has counted since, and as
-   * others are told to have filled by now: what had filled would be missing there. Two of which one buys and one sells may both have filled.
+   * Brokers forget orders overnight. What is held beyond what the ledger has counted since, and what others are told to have filled by now, tells how one has
+   * ended of which nothing is told: without another fill where that is nothing, and filled where it is as much as the order was for. Two of which one buys and
+   * one sells may both have filled.
    */
   #withKnownEnds(updates: readonly OrderStatusUpdate[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders, positionBook } = this.#options.git;
@@ -220,9 +222,13 @@ export class OrderSync {
       const isSince = order !== undefined && order.timestamp > (positionBook.storedAt ?? '');
       if (!isSince || !contract || !isCounted({ contract })) return update;
       const filled = newlyFilled.flatMap(({ nerithId, size }) => (nerithId === contract.nerithId ? size : []));
-      if (!positionBook.driftOf(contract, positions)?.eq(Decimal.sum(0, ...filled))) return update;
-      const mayCancelOut = untold.some(({ origin }) => origin?.contract.nerithId === contract.nerithId && origin?.side !== side);
-      return mayCancelOut ? update : { ...update, currentStatus: 'cancelled', ...partFillOf(order) };
+      const change = positionBook.driftOf(contract, positions)?.sub(Decimal.sum(0, ...filled));
+      const others = untold.filter((one) => one !== order && one.origin?.contract.nerithId === contract.nerithId);
+      if (change?.isZero() && !others.some(({ origin }) => origin?.side !== side)) {
+        return { ...update, currentStatus: 'cancelled', ...partFillOf(order) };
+      }
+      const isFilled = order.terms && others.length === 0 && change?.eq(changeLeft(order, order.terms));
+      return isFilled ? { ...update, currentStatus: 'filled', filledQty: toDecimal(order.terms!.order.totalQuantity).toFixed() } : update;
     });
   }
 

@@ -272,20 +272,21 @@ test('the exit of a short position that ends with it, since its stop has filled,
   expect(account.git.status().refused).toBeUndefined();
 });
 
+async function lookForMinutes({ account, clock }: Awaited<ReturnType<typeof openAtGateway>>, minutes = 8): Promise<void> {
+  for (let minute = 0; minute < minutes; minute += 1) {
+    await succeeds(account.reader.getPositions(undefined, { isFresh: true }));
+    await succeeds(account.orderSync.sync());
+    await clock.advance(60_000);
+  }
+}
+
 test('an order of yesterday has ended unfilled, also where the same was placed again and fills as that is told', async () => {
   await using opened = await openAtGateway();
   const { gateway, clock, push } = opened;
-  const passMinutes = async (minutes: number) => {
-    for (let minute = 0; minute < minutes; minute += 1) {
-      await opened.account.reader.getPositions(undefined, { isFresh: true });
-      await opened.account.orderSync.sync();
-      await clock.advance(60_000);
-    }
-  };
   const buy = (price: object) => opened.account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', totalQuantity: '1', ...price });
   buy({ orderType: 'MKT' });
   await push();
-  await passMinutes(8);
+  await lookForMinutes(opened);
   buy({ orderType: 'LMT', lmtPrice: '80' });
   await push();
   await opened.restart(() => gateway.orders.splice(0)); // as over night
@@ -293,10 +294,30 @@ test('an order of yesterday has ended unfilled, also where the same was placed a
   await opened.account.market.learnInstrument(shareId);
   buy({ orderType: 'LMT', lmtPrice: '90' });
   await push();
-  await passMinutes(2);
+  await lookForMinutes(opened, 2);
   gateway.setPrice(265598, 89);
-  await passMinutes(1);
+  await lookForMinutes(opened, 1);
   expect(opened.account.git.orderHistory().map(({ status, isExpired }) => isExpired ?? status)).toEqual(['filled', true, 'filled']);
+});
+
+test('an order that has filled while this computer was off is told as filled, although the gateway has forgotten it', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, clock, push } = opened;
+  const buy = (price: object) => opened.account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', ...price });
+  buy({ orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  await lookForMinutes(opened);
+  buy({ orderType: 'LMT', lmtPrice: '80', totalQuantity: '3', tif: 'GTC' });
+  await push();
+  await opened.restart(() => {
+    gateway.setPrice(265598, 79);
+    gateway.orders.splice(0); // as over night
+  });
+  await clock.advance(2 * 86_400_000);
+  await lookForMinutes(opened, 20);
+  const { git } = opened.account;
+  expect(git.log()[0]?.operations[0]?.change).toMatch(/^Buy 3 AAPL .* → filled: 3$/);
+  expect([git.status().refused, git.tradeHistory().length]).toEqual([undefined, 2]);
 });
 
 test('an order that was changed in the gateway’s own window is told by what it was filled for', async () => {
