@@ -6,9 +6,10 @@ import { plainFormats } from './number-formats.ts';
 /** What was traded: "Bought BTC", or with an amount "Bought 2 BTC". What came or went by other ways is no trade. */
 export function tradeWords(trade: TradeHistoryEntry, amount?: string, formats = plainFormats): string {
   const { side, contract, source, isFee, isShort = false } = trade;
-  const { symbol, localSymbol, right, nerithId = '' } = contract;
+  const { symbol, localSymbol, secType, right, nerithId = '' } = contract;
   const isTrade = source !== 'reconcile';
-  const names = isTrade ? [localSymbol, symbol] : [symbol, localSymbol]; // for which money coins are sold says nothing of those that came
+  const hasComeAsCoins = !isTrade && secType === 'CRYPTO'; // for which money they are sold says nothing of them
+  const names = hasComeAsCoins ? [symbol, localSymbol] : [localSymbol, symbol];
   const name = right ? optionName(contract, formats) : (names.find(Boolean) ?? parseNerithId(nerithId)?.nativeKey);
   if (isFee) return `Fee of the exchange, in ${name}`;
   const what = [amount, isShort && (amount ? 'short' : 'Short'), name].filter(Boolean).join(' ');
