@@ -45,6 +45,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   hasStop: boolean;
   quote: JsonForm<Quote> | undefined;
   obligations: readonly NewObligation[];
+  /** For how many it writes options that are covered at a worse strike. */
+  sharesOfSpread: Decimal | undefined;
   /** The smallest quantity that is traded. */
   quantityStep: string | undefined;
 }
@@ -84,6 +86,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     hasStop,
     quantityStep,
     obligations,
+    sharesOfSpread,
   } = warned;
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
@@ -105,6 +108,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
+    sharesOfSpread?.gt(0) && operation.action === 'placeOrder' && spreadWarning(operation.contract, sharesOfSpread, formats),
     ordersLeft.length > 0 &&
       `What waits beside it goes on, and would open the position anew${areLeftUnguarded ? ', without its stop' : ''}: ${ordersSentence(ordersLeft, formats)}.`,
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),
@@ -229,6 +233,12 @@ export function obligationWords(
   return right === 'P'
     ? `you may have to buy ${what} for ${sum}, however little they are worth then`
     : `you may have to deliver ${what} for ${sum}, which you don’t hold${when}: if the price rises, you lose, without any limit`;
+}
+
+/** The price may end between both strikes. */
+function spreadWarning({ right, strike, symbol, currency }: JsonForm<Contract>, shares: Decimal, { number, money }: NumberFormats): string {
+  const deed = right.startsWith('P') ? 'buy' : 'deliver';
+  return `The option that you have bought limits your loss. If the price ends between both, you have to ${deed} ${number(shares.toFixed())} ${symbol} for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */

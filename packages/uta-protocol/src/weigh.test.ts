@@ -1712,6 +1712,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'a call beside a bought one of a worse strike',
+    [placing('SELL', 2, {}, option('C', 80))],
+    { held: [heldOption(3, call)] },
+    /limits your loss\. If the price ends between both, you have to deliver 200 AAPL for 16000\.00 USD all the same\.$/,
+  ],
+  [
+    'a put beside a bought one of a worse strike',
+    [placing('SELL', 2, {}, put)],
+    { held: [heldOption(3, option('P', 80))] },
+    /limits your loss\. If the price ends between both, you have to buy 200 AAPL for 18000\.00 USD all the same\.$/,
+  ],
+  [
     'a spread whose cover is bought first, beside another put',
     [placing('BUY', 2, {}, option('P', 80)), placing('SELL', 2, {}, put)],
     { held: [heldOption(2, option('P', 70, { nerithId: 'a|January P70', lastTradeDateOrContractMonth: '20300118' }), 'short')] },

@@ -223,6 +223,7 @@ export class Weighing {
       quote,
       quantityStep,
       obligations,
+      sharesOfSpread: operation.action === 'placeOrder' ? this.#sharesOfSpread(operation) : undefined,
     };
     this.#weighed.push({ ...weighed, warnings: orderWarnings(warned, terms) });
     if (verdict.says === 'no' || filledMeanwhile !== undefined) return;
@@ -406,6 +407,18 @@ export class Weighing {
     const held = positions ? signedSize(positionOf(positions, entry.contract)).abs() : filled;
     const left = Decimal.min(filled, held.sub(unfilledSumOfGroups(exits)));
     return !areForAll && left.gt(0) ? left : undefined;
+  }
+
+  /** For how many shares an order writes options that are covered at a worse strike. */
+  #sharesOfSpread(trade: Pick<ResultingOrder, 'contract' | 'order'>): Decimal {
+    const { contract, order } = trade;
+    const { positions } = this.#situation;
+    const right = rights.find((one) => contract.right?.startsWith(one));
+    if (!right || !positions || order.action !== 'SELL' || contract.isCashSettled) return new Decimal(0);
+    const [after, before] = [positionsAfterFill(positions, trade), positions].map(
+      (held) => obligationOf(held, contract.symbol, right).spread,
+    );
+    return after!.sub(before!);
   }
 
   /** Whether a stop for all that a sale opens comes with the same commit, or waits and is for more than is short. A sale may end a position first. */
