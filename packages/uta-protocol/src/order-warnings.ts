@@ -238,7 +238,7 @@ export function obligationWords(
 /** The price may end between both strikes. */
 function spreadWarning({ right, strike, symbol, currency }: JsonForm<Contract>, shares: Decimal, { number, money }: NumberFormats): string {
   const deed = right.startsWith('P') ? 'buy' : 'deliver';
-  return `The option that you have bought limits your loss. If the price ends between both, you have to ${deed} ${number(shares.toFixed())} ${symbol} for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
+  return `The option that you have bought limits your loss. If the price ends between both strikes, you have to ${deed} ${number(shares.toFixed())} ${symbol} for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */

@@ -1715,13 +1715,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a call beside a bought one of a worse strike',
     [placing('SELL', 2, {}, option('C', 80))],
     { held: [heldOption(3, call)] },
-    /limits your loss\. If the price ends between both, you have to deliver 200 AAPL for 16000\.00 USD all the same\.$/,
+    /limits your loss\. If the price ends between both strikes, you have to deliver 200 AAPL for 16000\.00 USD all the same\.$/,
   ],
   [
     'a put beside a bought one of a worse strike',
     [placing('SELL', 2, {}, put)],
     { held: [heldOption(3, option('P', 80))] },
-    /limits your loss\. If the price ends between both, you have to buy 200 AAPL for 18000\.00 USD all the same\.$/,
+    /limits your loss\. If the price ends between both strikes, you have to buy 200 AAPL for 18000\.00 USD all the same\.$/,
   ],
   [
     'a spread whose cover is bought first, beside another put',

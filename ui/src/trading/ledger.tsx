@@ -19,7 +19,6 @@ const PAGE_SIZE = 20;
 
 /** The marks at the head of commit messages that the ledger writes by itself, and their words on the page. */
 const wordsOfMark = new Map([
-  ['sync', 'From the broker: '],
   ['found', ''],
   ['observed', 'Seen at the broker: '],
   ['rejected', 'Rejected: '],
@@ -36,7 +35,7 @@ const messageWords = (message: string): string =>
     .replace(/^\[observed\] (\d+) position\(s\) in all$/, 'Positions held by then: $1')
     .replace(/^reconcile: released .*/, 'Gone from the account')
     .replace(/^reconcile: .*/, 'Found in the account')
-    .replace(/^\[sync\] .*$/, (updates) => updates.replaceAll(/ submitted(?=,| \+|$)/g, ' still waits'))
+    .replace(/^\[sync\] .*$/, 'From the broker') // of whom and what, its lines tell
     .replace(/^\[rejected\] (?=.* — taken back by @)/, '[withdrawn] ') // as it was written up to December 2026
     .replace(/^\[([a-z]+)\] /, (whole, mark: string) => wordsOfMark.get(mark) ?? whole);
 
