@@ -748,7 +748,7 @@ test.for<NightAtBybit>([
   const told = 'Your 40 short SOL/USDT:USDT perpetual are gone → Closed elsewhere, or liquidated by the exchange';
   expect(toldBy(account)).toEqual(price ? undefined : [[told, 'positionChanged']]);
   const trades = account.git.tradeHistory().map((trade) => [tradeWords(trade), trade.quantity, trade.price]);
-  const end = price ? ['Bought SOL/USDT:USDT', '40', '100'] : ['Short SOL gone', '40', undefined];
+  const end = price ? ['Bought SOL/USDT:USDT', '40', '100'] : ['Short SOL/USDT:USDT gone', '40', undefined];
   const sale = ['Sold SOL/USDT:USDT', '40', '100'];
   expect(trades).toEqual([end, sale, ...(before ? [sale] : [])]);
   expect(account.git.tradeHistory()[0]?.filledAt).toBe(price && endedAt);
