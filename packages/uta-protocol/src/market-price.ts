@@ -16,6 +16,8 @@ export interface MarketPrices {
   SELL: Decimal;
   /** The offers lie so far apart that it may trade anywhere between them. Some brokers tell such ones while the exchange is closed. */
   isWide: boolean;
+  /** Of options, cents lie between what a purchase pays and what a sale brings: who names a limit has to know both. */
+  isOption?: true;
   /** All of it is from a while ago. */
   isDelayed?: true | undefined;
 }
@@ -47,5 +49,6 @@ export function marketPricesOf(
   const [paid, brought] = [high ?? now, low ?? (high && optionSecTypes.has(secType) ? zero : now)];
   const spread = paid.sub(brought).div(paid);
   if (spread.lt(narrowSpread)) return { now, BUY: now, SELL: now, isWide: false, isDelayed };
-  return { now, BUY: paid, SELL: brought, isWide: spread.gt(wideSpread), isDelayed };
+  const isOption = optionSecTypes.has(secType) && ({ isOption: true } as const);
+  return { now, BUY: paid, SELL: brought, isWide: spread.gt(wideSpread), ...isOption, isDelayed };
 }

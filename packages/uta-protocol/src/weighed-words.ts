@@ -113,9 +113,9 @@ export const totalWords = (total: OrderTotal, formats: NumberFormats): string =>
 export const marketPriceName = ({ isDelayed }: MarketPrices, { watchedPrice }: Pick<BrokerOrder, 'watchedPrice'> = {}): string =>
   isDelayed ? 'Price a while ago' : watchedPrice ? 'Last price' : 'Price now';
 
-/** What one costs now: "11.80 USD", or "0.50 to 9.50 USD" where the offers lie far apart. */
-export function marketPriceWords({ now, BUY, SELL, isWide }: MarketPrices, unit: string, { price }: NumberFormats): string {
-  const ends = isWide ? [SELL, BUY] : [now];
+/** What one costs now: "11.80 USD", or "0.50 to 0.55 USD" where what a purchase pays and a sale brings matters. */
+export function marketPriceWords({ now, BUY, SELL, isWide, isOption }: MarketPrices, unit: string, { price }: NumberFormats): string {
+  const ends = isWide || isOption ? [SELL, BUY] : [now];
   return `${ends.map((end) => price(end.toFixed())).join(' to ')} ${unit}`.trim();
 }
 
