@@ -247,8 +247,7 @@ function obligationWarning(
   { isAtOnce, formats, now }: Pick<WarningTerms, 'formats' | 'now'> & { isAtOnce: boolean },
 ): string {
   const conditions = { onSale: 'once another order has sold what covers it, ', yetToBuy: 'unless the purchase beside it is filled, ' };
-  const unlimited = obligation.right === 'P' ? 'nothing limits your loss: ' : ''; // with its cover he may have to buy as much, and can sell that
-  const condition = cover ? conditions[cover] + unlimited : earlier.gt(0) ? 'in all, ' : '';
+  const condition = cover ? conditions[cover] : earlier.gt(0) ? 'in all, ' : '';
   const kindOf = (option: (typeof uncovered)[number]) =>
     hasExpired(option.contract, now) ? 'expired' : option.size.lt(0) ? 'written' : 'waiting';
   const [expired, written, waiting] = ['expired', 'written', 'waiting'].map((kind) =>

@@ -1758,13 +1758,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put whose cover is bought with it',
     [placing('BUY', 1, limit(1), option('P', 80)), placing('SELL', 1, limit(3), put)],
     { last: '2' },
-    /: Unless the purchase beside it is filled, nothing limits your loss: you may have to buy 100 AAPL for 9000.00 USD, however little they are worth then\.$/,
+    /: Unless the purchase beside it is filled, you may have to buy 100 AAPL for 9000.00 USD, however little they are worth then\.$/,
   ],
   [
     'a put that is rolled with limits',
     [placing('BUY', 2, limit(1), put), placing('SELL', 2, limit(3), option('P', 80))],
     { held: [heldOption(2, put, 'short')], last: '2' },
-    /: Unless the purchase beside it is filled, nothing limits your loss: you may have to buy 400 AAPL for 34000.00 USD, however little they are worth then\.$/,
+    /: Unless the purchase beside it is filled, you may have to buy 400 AAPL for 34000.00 USD, however little they are worth then\.$/,
   ],
   [
     'a limit for it, which the push asks again once that is filled',
@@ -2015,7 +2015,7 @@ test('of a stop that is to trail only from a price on, the owner reads that it c
   const account = readingsOf({ held: [{ ...holding(5), contract: perpetual }], orders: stops });
   const [sale = expect.unreachable()] = weigh([{ ...closing(2), contract: perpetual }] as never as Operations, account).operations;
   expect(cancelledForPartWords(sale, stops, plainFormats)).toBe(
-    'The stop comes back right afterwards, for what is left without one, and follows the price at once, not only after it has been at 120.',
+    'The stop comes back right afterwards, for no more than is left, and follows the price at once, not only after it has been at 120.',
   );
 });
 
