@@ -284,12 +284,18 @@ const endAll = (orders: readonly AnyOpenOrder[], position: WordsContext['positio
   orders.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined) || unfilledSumOfGroups(orders).gte(position?.quantity ?? 0);
 
 /** Which other exits of the same kind leave too little to an order that only reduces a position, too. */
-function sharingTerms(one: AnyOpenOrder, { position, openOrders = [], formats = plainFormats }: WordsContext): OperationWords['terms'] {
+function sharingTerms(
+  one: AnyOpenOrder,
+  { position, openOrders = [], formats = plainFormats }: WordsContext,
+  turns = false,
+): OperationWords['terms'] {
   const isTriggered = waitsForTrigger(one.order.orderType);
   const all = exitsSharing(openOrders, one, position);
   const sharing = isTriggered ? all.filter(mayComeBefore([one], one.order)) : all;
   const text = isTriggered
-    ? nothingLeftText
+    ? turns
+      ? 'and once they have ended your position, this one opens a new one with all that it is for'
+      : nothingLeftText
     : `so the exchange may make ${isAtMarket(one.order) ? '' : 'this one or '}one of them smaller for good, or cancel it`; // this one fills first
   return sharing.length === 0 || (isTriggered && !endAll(sharing, position))
     ? []
@@ -325,7 +331,7 @@ function warningTerms(
     const text = `to other orders already, ${onlyReduces ? nothingLeftText : tooMuch}`;
     terms.push({ name: 'promised', text: `${text}: ${ordersSentence(inTheWay, formats)}` });
   }
-  if (addsQuantity) terms.push(...sharingTerms(one, context));
+  if (addsQuantity) terms.push(...sharingTerms(one, context, turn !== undefined));
   const crossing = crossingOrders(others, one);
   if (crossing.length > 0) {
     const refusal = crossing.some(({ refusesOtherSide }) => refusesOtherSide) ? ', so the broker will refuse it' : '';

@@ -525,6 +525,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       : /promised to other orders already, and once they have ended your position, it does nothing and opens no new one: Sell (?:up to )?5 /,
     ...(isQuiet ? (['missing'] as const) : ([] as const)),
   ]),
+  [
+    'a stop that turns a perpetual round, beside the stop of that',
+    [placing('SELL', 8, stop(80), perpetual)],
+    { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, onlyReduces: true }] },
+    /promised to other orders already, and once they have ended your position, this one opens a new one with all that it is for: Sell up to 5 /,
+  ],
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [

@@ -35,7 +35,8 @@ import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts'
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
-export type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders' | 'tradeHistory'>;
+export type ReviewedAccount = WeighingAccount &
+  Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders' | 'getOversizedExits' | 'tradeHistory'>;
 
 /** Of the plan that has prepared a commit, if it was due again since. */
 export type FindHeldUpPlan = (commit: { accountId: string; hash: string }) => Promise<HeldUpPlan | undefined>;
@@ -197,7 +198,16 @@ async function workingOrdersText(account: ReviewedAccount): Promise<string> {
   const orders = await resultIfWithin(account.getOrders(), ordersLimitMs, systemClock);
   if (orders === undefined) return 'Whether orders wait at the broker cannot be read now.';
   const working = orders.filter((one) => isWorking(one) && one.attachedTo === undefined); // an exit begins once its entry has filled
-  return working.length === 0 ? '' : `Waits at the broker: ${ordersSentence(working, formats)}.`;
+  if (working.length === 0) return '';
+  const exits = await resultIfWithin(
+    Promise.try(() => account.getOversizedExits()),
+    ordersLimitMs,
+    systemClock,
+  );
+  const tooLarge = exits?.map(({ order }) => order) ?? [];
+  const fault =
+    tooLarge.length > 0 && ` More than is left to end, so cancel that or make it smaller: ${ordersSentence(tooLarge, formats)}.`;
+  return `Waits at the broker: ${ordersSentence(working, formats)}.${fault || ''}`;
 }
 
 async function tradesWithinDay(account: ReviewedAccount) {
