@@ -76,15 +76,18 @@ export function moneyOf(
     return { ...common, side, quantity, ...atMarket(operation.contract, { side, quantity, market }) };
   }
   if (resultingOrder === undefined) return common;
-  const { order: terms, contract: traded } = resultingOrder;
-  const side = (['BUY', 'SELL'] as const).find((one) => one === terms.action);
   // Who moves only the target of a stop reads what that would bring, not the loss that the stop goes on to take.
-  const target = operation.action === 'modifyOrder' && !operation.changes.auxPrice ? decimalIfSet(operation.changes.takeProfit) : undefined;
-  const limit = !target && ['LMT', 'STP LMT', 'LIT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
-  const isReached = market && !resultingOrder.watchedPrice && isStopReached(terms, market.now);
+  const target = operation.action === 'modifyOrder' && !operation.changes.auxPrice ? operation.changes.takeProfit : undefined;
+  const trade = target
+    ? { ...resultingOrder, order: { ...resultingOrder.order, orderType: 'MIT', auxPrice: target } }
+    : withoutTrailing(resultingOrder, market);
+  const { order: terms, contract: traded } = trade;
+  const side = (['BUY', 'SELL'] as const).find((one) => one === terms.action);
+  const limit = ['LMT', 'STP LMT', 'LIT'].includes(terms.orderType) ? decimalIfSet(terms.lmtPrice) : undefined;
+  const isReached = market && !trade.watchedPrice && isStopReached(terms, market.now);
   const waitsForPrice = waitsForTrigger(terms.orderType) && !isReached;
-  const price = target ?? limit ?? (waitsForPrice ? triggerPriceOf(terms, market) : undefined);
-  const quantity = tradableQuantity(resultingOrder, position, openOrders);
+  const price = limit ?? (waitsForPrice ? decimalIfSet(terms.auxPrice) : undefined);
+  const quantity = tradableQuantity(trade, position, openOrders);
   const money = price ? { price, amount: amountOf(traded, quantity, price) } : atMarket(traded, { side, quantity, market });
   const cash = decimalIfSet(terms.cashQty);
   const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';
@@ -106,16 +109,15 @@ function tradableQuantity(
   return unfilled || one.endsWithPosition ? Decimal.min(left, unfilled ?? left) : undefined;
 }
 
-/** The price that an order waits for: of a stop that follows the market, where it would be if that turned now. */
-function triggerPriceOf(
-  { action, orderType, auxPrice, trailStopPrice, trailingPercent }: ResultingOrder['order'],
-  market: MarketPrices | undefined,
-): Decimal | undefined {
-  if (!orderType.startsWith('TRAIL')) return decimalIfSet(auxPrice);
+/** A stop that follows the market as one at the price where it would be if that turned now. */
+function withoutTrailing(one: ResultingOrder, market: MarketPrices | undefined): ResultingOrder {
+  const { action, orderType, auxPrice, trailStopPrice, trailingPercent } = one.order;
+  if (!orderType.startsWith('TRAIL')) return one;
   const share = decimalIfSet(trailingPercent)?.div(100);
   const distance = share && market ? share.mul(market.now) : decimalIfSet(auxPrice);
   const turned = distance && market?.now.add(action === 'BUY' ? distance : distance.neg());
-  return decimalIfSet(trailStopPrice) ?? (turned && Decimal.max(0, turned));
+  const price = decimalIfSet(trailStopPrice) ?? (turned && Decimal.max(0, turned));
+  return { ...one, order: { ...one.order, orderType: 'STP', auxPrice: price?.toFixed() ?? '' } };
 }
 
 /** An order at the market takes what is offered. */

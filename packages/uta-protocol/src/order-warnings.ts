@@ -87,6 +87,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     quantityStep,
     obligations,
     sharesOfSpread,
+    quantity,
   } = warned;
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
@@ -103,6 +104,10 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
       !filledPart &&
       !keepsTrigger(operation, resultingOrder) &&
       priceWarning(resultingOrder, pricesFor(resultingOrder, warned, now), formats),
+    operation.action === 'modifyOrder' &&
+      !filledPart &&
+      quantity?.isZero() &&
+      'Other orders end all of your position before the price gets there: this one does nothing then.',
     farLimitWarning(warned, formats),
     lateStopWarning(warned, formats),
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),

@@ -217,13 +217,18 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
-/** How much there is for an exit once the price has come to it: with what that opens on its way, and without what other exits end before. */
+/**
+ * How much there is for an exit once the price has come to it: with what that opens on its way, and without what other exits end before. One that trails the
+ * price may come last.
+ */
 export function leftForExit(exit: AnyOpenOrder, openOrders: readonly AnyOpenOrder[], position: PositionSize): Decimal {
   const { contract, order } = exit;
   const others = openOrders.filter(
     (one) => holdingKey(one.contract) === holdingKey(contract) && (!one.orderId || one.orderId !== exit.orderId),
   );
-  const exits = others.filter((one) => one.order.action === order.action && !one.attachedTo && !one.opensPosition);
+  const exits = others.filter(
+    (one) => one.order.action === order.action && !one.attachedTo && !one.opensPosition && !one.order.orderType?.startsWith('TRAIL'),
+  );
   const entries = plainEntries(others, { contract, action: order.action });
   const course = waysOf([...exits, exit], entries).find((one) => one.exits.includes(exit))!;
   let taken = zero;

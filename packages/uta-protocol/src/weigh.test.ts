@@ -109,6 +109,16 @@ const linesOf = (operations: object[], account: AccountReadings) => {
 };
 const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
 const perpetual = instrument('SOL', { secType: 'CRYPTO_PERP', currency: 'USDT' });
+const onlyReducing = { contract: perpetual, onlyReduces: true };
+const heldPerpetual = [{ ...holding(6), contract: perpetual }];
+/** A stop for the whole position that takes its profit, too. */
+const exitPair = waitingOrder(
+  '1',
+  'SELL',
+  0,
+  { ...stop(90), totalQuantity: undefined },
+  { ...onlyReducing, endsWithPosition: true, tpsl: { takeProfit: { price: '120' } } },
+);
 const perpetualStop = waitingOrder('stop', 'SELL', 5, stop(90), { contract: perpetual });
 const perpetualBid = waitingOrder('bid', 'BUY', 5, limit(95), { contract: perpetual });
 const partFilledBid = waitingOrder('bid', 'BUY', 10, { ...limit(99), filledQuantity: '4' }, { tpsl: { stopLoss: { price: '80' } } });
@@ -716,6 +726,52 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       ],
     },
     /^About 182.00 USDT/,
+  ],
+  [
+    'one that another comes before for all that is held',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
+    { held: heldPerpetual, orders: [exitPair, waitingOrder('2', 'SELL', 6, stop(95), onlyReducing)] },
+    'Other orders end all of your position before the price gets there: this one does nothing then.',
+  ],
+  [
+    'one that is to take the place of another',
+    [
+      { action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } },
+      { action: 'cancelOrder', orderId: '2' },
+    ],
+    { held: heldPerpetual, orders: [exitPair, waitingOrder('2', 'SELL', 6, stop(95), onlyReducing)] },
+    'About 546.00 USDT',
+  ],
+  [
+    'one beside a stop that follows the price from far away',
+    [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } }],
+    { held: heldPerpetual, orders: [exitPair, waitingOrder('2', 'SELL', 6, { orderType: 'TRAIL', trailingPercent: '20' }, onlyReducing)] },
+    'About 546.00 USDT',
+  ],
+  [
+    'a stop that follows the price, behind a bid',
+    [{ action: 'modifyOrder', orderId: '1', changes: { trailingPercent: '10' } }],
+    {
+      held: heldPerpetual,
+      orders: [
+        waitingOrder('1', 'SELL', 10, { orderType: 'TRAIL', trailingPercent: '20' }, onlyReducing),
+        waitingOrder('2', 'BUY', 4, limit(95), { contract: perpetual }),
+      ],
+    },
+    'About 900.00 USDT',
+  ],
+  [
+    'the target of a stop, while a bid and another stop wait below the price',
+    [{ action: 'modifyOrder', orderId: '1', changes: { takeProfit: '125' } }],
+    {
+      held: heldPerpetual,
+      orders: [
+        exitPair,
+        waitingOrder('2', 'BUY', 1, limit(95), { contract: perpetual }),
+        waitingOrder('3', 'SELL', 4, stop(94), onlyReducing),
+      ],
+    },
+    'About 750.00 USDT',
   ],
   [
     'one for the whole position that the price comes to only after two bids, of which one brings a stop of its own',

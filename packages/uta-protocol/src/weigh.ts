@@ -176,7 +176,7 @@ export class Weighing {
     // For a purchase that the owner's own limit refuses nothing is cancelled.
     const makingWay = operation.action === 'placeOrder' && verdict.says !== 'no' ? ordersMakingWay(orders ?? [], operation, position) : [];
     const weighed = {
-      ...moneyOf(operation, { contract, resultingOrder, position, market, openOrders: orders }),
+      ...moneyOf(operation, { contract, resultingOrder, position, market, openOrders: this.#ordersStaying() }),
       operation,
       resultingOrder,
       words,
@@ -432,6 +432,13 @@ export class Weighing {
     const opened = unfilledQuantity(order).sub(Decimal.max(0, size));
     const free = Decimal.max(0, unfilledSumOfGroups(waiting).add(Decimal.min(0, size)));
     return opened.gt(0) && unfilledSumOfGroups(next).add(free).gte(opened);
+  }
+
+  /** Those that wait, without what the same commit cancels next. */
+  #ordersStaying(): Situation['orders'] {
+    const next = this.#operations.slice(this.#weighed.length + 1);
+    const cancelled = new Set(next.flatMap((one) => (one.action === 'cancelOrder' ? one.orderId : [])));
+    return this.#situation.orders?.filter(({ orderId }) => !cancelled.has(orderId));
   }
 
   /** Whether the same commit cancels an order next, or changes how much it is for. */
