@@ -18,6 +18,17 @@ import { opensShort, ordersSentence } from './order-words.ts';
 import { liquidationBeforeStop, priceProblem, pricesNow } from './price-problem.ts';
 import type { WeighedOperation } from './weighed-operation.ts';
 
+/** An option that is written beside a bought one. */
+export interface NewSpread {
+  contract: JsonForm<Contract>;
+  /** For how many the bought one limits the loss, but may not bring or take them. */
+  shares: Decimal;
+  /** The bought one ends later. */
+  isOutlasted: boolean;
+  /** More are written than are covered. */
+  isPartly: boolean;
+}
+
 interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   /** What it closes, also where it is written as an order. */
   close: { quantity?: string } | undefined;
@@ -45,8 +56,7 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   hasStop: boolean;
   quote: JsonForm<Quote> | undefined;
   obligations: readonly NewObligation[];
-  /** For how many it writes options that are covered at a worse strike. */
-  sharesOfSpread: Decimal | undefined;
+  spread: NewSpread | undefined;
   /** The smallest quantity that is traded. */
   quantityStep: string | undefined;
 }
@@ -86,7 +96,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     hasStop,
     quantityStep,
     obligations,
-    sharesOfSpread,
+    spread,
     quantity,
   } = warned;
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
@@ -113,7 +123,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
-    sharesOfSpread?.gt(0) && operation.action === 'placeOrder' && spreadWarning(operation.contract, sharesOfSpread, formats),
+    spread?.shares.gt(0) && spreadWarning(spread, formats),
     ordersLeft.length > 0 &&
       `What waits beside it goes on, and would open the position anew${areLeftUnguarded ? ', without its stop' : ''}: ${ordersSentence(ordersLeft, formats)}.`,
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),
@@ -240,10 +250,14 @@ export function obligationWords(
     : `you may have to deliver ${what} for ${sum}, which you don’t hold${when}: if the price rises, you lose, without any limit`;
 }
 
-/** The price may end between both strikes. */
-function spreadWarning({ right, strike, symbol, currency }: JsonForm<Contract>, shares: Decimal, { number, money }: NumberFormats): string {
-  const deed = right.startsWith('P') ? 'buy' : 'deliver';
-  return `The option that you have bought limits your loss. If the price ends between both strikes, you have to ${deed} ${number(shares.toFixed())} ${symbol} for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
+function spreadWarning(
+  { contract: { right, strike, symbol, currency }, shares, isOutlasted, isPartly }: NewSpread,
+  { number, money, price }: NumberFormats,
+): string {
+  const [deed, side] = right.startsWith('P') ? ['buy', 'below'] : ['deliver', 'above'];
+  const end = isOutlasted ? `is ${side} ${price(String(strike))} when the written one ends` : 'ends between both strikes';
+  const size = `${number(shares.toFixed())} ${symbol}${isPartly ? ' only' : ''}`;
+  return `The bought option limits your loss on ${size}. If the price ${end}, you have to ${deed} them for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */

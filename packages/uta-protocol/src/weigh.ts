@@ -44,7 +44,7 @@ import {
   type WaitingOrder,
 } from './holding.ts';
 import { oversizedExits } from './oversized-exits.ts';
-import { positionsAfterFill, resultingOrderOf, situationAfter, type ResultingOrder, type Situation } from './situation.ts';
+import { closingOrder, positionsAfterFill, resultingOrderOf, situationAfter, type ResultingOrder, type Situation } from './situation.ts';
 import type { JsonForm } from './json-form.ts';
 import { isCounterpart, limitAnswer, secondsRemaining } from './limit-answer.ts';
 import { getOperationSymbol } from './ledger.ts';
@@ -55,7 +55,7 @@ import { closedMarketWords, isOptionInNewYork, saysThatItWaits, waitsForOpening 
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { changedOpenOrder } from './order-abilities.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
-import { orderWarnings } from './order-warnings.ts';
+import { orderWarnings, type NewSpread } from './order-warnings.ts';
 import { mayOpenShort, onlyEnds, opensBesides, operationWords, type OperationWords, type WordsContext } from './order-words.ts';
 import { isStopReached } from './price-problem.ts';
 import { valueOf } from './reading.ts';
@@ -223,7 +223,7 @@ export class Weighing {
       quote,
       quantityStep,
       obligations,
-      sharesOfSpread: operation.action === 'placeOrder' ? this.#sharesOfSpread(operation) : undefined,
+      spread: operation.action === 'placeOrder' ? this.#spreadBy(operation) : undefined,
     };
     this.#weighed.push({ ...weighed, warnings: orderWarnings(warned, terms) });
     if (verdict.says === 'no' || filledMeanwhile !== undefined) return;
@@ -409,16 +409,21 @@ export class Weighing {
     return !areForAll && left.gt(0) ? left : undefined;
   }
 
-  /** For how many shares an order writes options that are covered at a worse strike. */
-  #sharesOfSpread(trade: Pick<ResultingOrder, 'contract' | 'order'>): Decimal {
+  /** What an option that an order writes adds to spreads, once all else of the commit has filled. */
+  #spreadBy(trade: Extract<JsonOperation, { action: 'placeOrder' }>): NewSpread | undefined {
     const { contract, order } = trade;
-    const { positions } = this.#situation;
     const right = rights.find((one) => contract.right?.startsWith(one));
-    if (!right || !positions || order.action !== 'SELL' || contract.isCashSettled) return new Decimal(0);
-    const [after, before] = [positionsAfterFill(positions, trade), positions].map(
-      (held) => obligationOf(held, contract.symbol, right).spread,
+    const { positions } = this.#situationBefore;
+    if (!right || !positions || order.action !== 'SELL' || contract.isCashSettled) return undefined;
+    const others = this.#operations.flatMap((one) =>
+      one.action === 'closePosition' ? (closingOrder(one, positions) ?? []) : one.action === 'placeOrder' && one !== trade ? one : [],
     );
-    return after!.sub(before!);
+    const heldBefore = others.reduce(positionsAfterFill, [...this.#countedBefore]);
+    const held = positionsAfterFill(heldBefore, trade);
+    if (positionOf(held, contract)?.side !== 'short') return undefined;
+    const [before, after] = [heldBefore, held].map((all) => obligationOf(all, contract.symbol, right));
+    const added = (what: 'spread' | 'outlasted' | 'quantity') => after![what].sub(before![what]);
+    return { contract, shares: added('spread'), isOutlasted: added('outlasted').gt(0), isPartly: added('quantity').gt(0) };
   }
 
   /** Whether a stop for all that a sale opens comes with the same commit, or waits and is for more than is short. A sale may end a position first. */

@@ -95,7 +95,7 @@ test('a spread is paid for and covered, until its bought half is sold', async ()
   account.stagePlaceOrder({ ...order, nerithId: 'ibkr|910021', action: 'BUY' });
   account.stagePlaceOrder({ ...order, nerithId: 'ibkr|900001', action: 'SELL' });
   const { ownerReads, comesTo } = await previewForAgent(sdk, (await sdk.status()).staged);
-  expect(ownerReads.join()).not.toContain('warning');
+  expect(ownerReads.join()).not.toContain('without any limit');
   expect((await account.push(account.commit('spread').hash)).rejected).toEqual([]);
   expect(comesTo).toEqual([`Cash after it ${gateway.book.account.cash.toFixed(2)} USD, now 100000.00`]);
   account.stageClosePosition({ nerithId: 'ibkr|910021' });
