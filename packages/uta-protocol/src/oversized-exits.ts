@@ -218,26 +218,35 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
 }
 
 /**
- * How much there is for an exit once the price has come to it: with what that opens on its way, and without what other exits end before. One that trails the
- * price may come last.
+ * What there is for an exit once the price has come to it: with what that opens on its way, and without what other exits end before. One that trails the price
+ * may come last.
  */
-export function leftForExit(exit: AnyOpenOrder, openOrders: readonly AnyOpenOrder[], position: PositionSize): Decimal {
+export function positionAtExit(
+  exit: AnyOpenOrder,
+  openOrders: readonly AnyOpenOrder[],
+  position: PositionSize & { avgCost?: string },
+): { quantity: Decimal; avgCost: Decimal | undefined } {
   const { contract, order } = exit;
   const others = openOrders.filter(
     (one) => holdingKey(one.contract) === holdingKey(contract) && (!one.orderId || one.orderId !== exit.orderId),
   );
-  const exits = others.filter(
+  const otherExits = others.filter(
     (one) => one.order.action === order.action && !one.attachedTo && !one.opensPosition && !one.order.orderType?.startsWith('TRAIL'),
   );
-  const entries = plainEntries(others, { contract, action: order.action });
-  const course = waysOf([...exits, exit], entries).find((one) => one.exits.includes(exit))!;
-  let taken = zero;
-  for (const { group, size, opened } of inTurnWithOpened(course.exits, course.entries, course.way)) {
-    const left = Decimal.max(0, opened.add(position.quantity).sub(taken));
-    if (group.includes(exit)) return left;
-    taken = taken.add(Decimal.min(size, left));
+  const bids = plainEntries(others, { contract, action: order.action });
+  const { exits, entries, way } = waysOf([...otherExits, exit], bids).find((one) => one.exits.includes(exit))!;
+  const turns = [
+    ...inTurn(entries, way).map((turn) => ({ ...turn, opens: true })),
+    ...inTurn(exits, way).map((turn) => ({ ...turn, opens: false })),
+  ].toSorted((one, other) => other.place - one.place);
+  let [quantity, avgCost] = [new Decimal(position.quantity), decimalIfSet(position.avgCost)];
+  for (const { group, size, place, opens } of turns) {
+    if (group.includes(exit)) break;
+    const price = Math.abs(place);
+    avgCost = opens ? avgCost?.mul(quantity).add(size.mul(price)).div(quantity.add(size)) : avgCost;
+    quantity = opens ? quantity.add(size) : Decimal.max(0, quantity.sub(size));
   }
-  return zero;
+  return { quantity, avgCost: avgCost?.isFinite() ? avgCost : undefined };
 }
 
 /** Whether the price fills what opens a position before it gets to a stop of that, and this and the other stops find then what they are to end. */

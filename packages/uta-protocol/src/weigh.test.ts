@@ -159,6 +159,20 @@ const bracket = [
   waitingOrder('l', 'SELL', 10, { ...stop(80), parentId: 7 }),
 ];
 
+test('the stop of a ladder ends what the price has bought on its way, at the average of that', () => {
+  const orders = [
+    exitPair,
+    waitingOrder('2', 'BUY', 4, limit(95), { contract: perpetual }),
+    waitingOrder('3', 'SELL', 5, stop(94), onlyReducing),
+    waitingOrder('4', 'BUY', 5, limit(93), { contract: perpetual }),
+    waitingOrder('5', 'BUY', 9, limit(89), { contract: perpetual }),
+  ];
+  const change = { action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } };
+  const { operations } = weigh([change] as never as Operations, readingsOf({ held: heldPerpetual, orders }));
+  // 6 for 90 and 4 for 95 are 92 on average. 5 of them are left, and 5 for 93 come.
+  expect(operations[0]).toMatchObject({ quantity: new Decimal(10), avgCost: new Decimal(92.5) });
+});
+
 test.for<[what: string, operations: object[], account: Account, line: string | RegExp, isMissing?: 'missing']>([
   ['a slip of the hand', [placing('BUY', 5000)], { percent: 25 }, 'About 500000.00 USD'],
   [
