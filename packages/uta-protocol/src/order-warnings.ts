@@ -18,17 +18,6 @@ import { opensShort, ordersSentence } from './order-words.ts';
 import { liquidationBeforeStop, priceProblem, pricesNow } from './price-problem.ts';
 import type { WeighedOperation } from './weighed-operation.ts';
 
-/** An option that is written beside a bought one. */
-export interface NewSpread {
-  contract: JsonForm<Contract>;
-  /** For how many the bought one limits the loss, but may not bring or take them. */
-  shares: Decimal;
-  /** The bought one ends later. */
-  isOutlasted: boolean;
-  /** More are written than are covered. */
-  isPartly: boolean;
-}
-
 interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   /** What it closes, also where it is written as an order. */
   close: { quantity?: string } | undefined;
@@ -56,7 +45,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   hasStop: boolean;
   quote: JsonForm<Quote> | undefined;
   obligations: readonly NewObligation[];
-  spread: NewSpread | undefined;
+  /** For how many it writes options on which bought ones only limit the loss. */
+  sharesOfSpread: Decimal | undefined;
   /** The smallest quantity that is traded. */
   quantityStep: string | undefined;
 }
@@ -96,7 +86,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     hasStop,
     quantityStep,
     obligations,
-    spread,
+    sharesOfSpread,
     quantity,
   } = warned;
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
@@ -123,7 +113,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
-    spread?.shares.gt(0) && spreadWarning(spread, formats),
+    sharesOfSpread?.gt(0) && operation.action === 'placeOrder' && spreadWarning(operation.contract, sharesOfSpread, formats),
     ordersLeft.length > 0 &&
       `What waits beside it goes on, and would open the position anew${areLeftUnguarded ? ', without its stop' : ''}: ${ordersSentence(ordersLeft, formats)}.`,
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),
@@ -250,14 +240,10 @@ export function obligationWords(
     : `you may have to deliver ${what} for ${sum}, which you don’t hold${when}: if the price rises, you lose, without any limit`;
 }
 
-function spreadWarning(
-  { contract: { right, strike, symbol, currency }, shares, isOutlasted, isPartly }: NewSpread,
-  { number, money, price }: NumberFormats,
-): string {
-  const [deed, side] = right.startsWith('P') ? ['buy', 'below'] : ['deliver', 'above'];
-  const end = isOutlasted ? `is ${side} ${price(String(strike))} when the written one ends` : 'ends between both strikes';
-  const size = `${number(shares.toFixed())} ${symbol}${isPartly ? ' only' : ''}`;
-  return `The bought option limits your loss on ${size}. If the price ${end}, you have to ${deed} them for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
+/** The bought option may end worthless, or later: then it brings or takes no shares. */
+function spreadWarning({ right, strike, symbol, currency }: JsonForm<Contract>, shares: Decimal, { number, money }: NumberFormats): string {
+  const deed = right.startsWith('P') ? 'buy' : 'deliver';
+  return `A bought option limits your loss on ${number(shares.toFixed())} ${symbol}. You may have to ${deed} them for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */

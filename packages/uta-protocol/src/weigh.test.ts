@@ -1791,25 +1791,25 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a call beside a bought one of a worse strike',
     [placing('SELL', 2, {}, option('C', 80))],
     { held: [heldOption(3, call)] },
-    'The bought option limits your loss on 200 AAPL. If the price ends between both strikes, you have to deliver them for 16000.00 USD all the same.',
+    'A bought option limits your loss on 200 AAPL. You may have to deliver them for 16000.00 USD all the same.',
   ],
   [
     'more calls than are bought',
     [placing('SELL', 2, {}, option('C', 80))],
     { held: [heldOption(1, call)] },
-    /^The bought option limits your loss on 100 AAPL only\./,
+    /^A bought option limits your loss on 100 AAPL\./,
   ],
   ...[80, 110].map((strike): [string, object[], Account, RegExp] => [
     `a call beside one of ${strike} that ends later`,
     [placing('SELL', 1, {}, inJanuary(90))],
     { held: [heldOption(1, option('C', strike))] },
-    /^The bought option .* If the price is above 90 when the written one ends, you have to deliver them for 9000\.00 USD all the same\.$/,
+    /^A bought option .* You may have to deliver them for 9000\.00 USD all the same\.$/,
   ]),
   [
     'a call whose cover is bought behind it',
     [placing('SELL', 1, {}, option('C', 80)), placing('BUY', 1, limit(1), call)],
     {},
-    /: The bought option limits your loss on 100 AAPL\. If the price ends between both strikes/,
+    /: A bought option limits your loss on 100 AAPL\./,
   ],
   [
     'the sale of a bought call beside a spread',
@@ -1822,7 +1822,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put beside a bought one of a worse strike',
     [placing('SELL', 2, {}, put)],
     { held: [heldOption(3, option('P', 80))] },
-    /If the price ends between both strikes, you have to buy them for 18000\.00 USD all the same\.$/,
+    /You may have to buy them for 18000\.00 USD all the same\.$/,
   ],
   [
     'a spread whose cover is bought first, beside another put',

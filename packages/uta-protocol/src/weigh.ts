@@ -55,7 +55,7 @@ import { closedMarketWords, isOptionInNewYork, saysThatItWaits, waitsForOpening 
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { changedOpenOrder } from './order-abilities.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
-import { orderWarnings, type NewSpread } from './order-warnings.ts';
+import { orderWarnings } from './order-warnings.ts';
 import { mayOpenShort, onlyEnds, opensBesides, operationWords, type OperationWords, type WordsContext } from './order-words.ts';
 import { isStopReached } from './price-problem.ts';
 import { valueOf } from './reading.ts';
@@ -223,7 +223,7 @@ export class Weighing {
       quote,
       quantityStep,
       obligations,
-      spread: operation.action === 'placeOrder' ? this.#spreadBy(operation) : undefined,
+      sharesOfSpread: operation.action === 'placeOrder' ? this.#sharesOfSpread(operation) : undefined,
     };
     this.#weighed.push({ ...weighed, warnings: orderWarnings(warned, terms) });
     if (verdict.says === 'no' || filledMeanwhile !== undefined) return;
@@ -410,7 +410,7 @@ export class Weighing {
   }
 
   /** What an option that an order writes adds to spreads, once all else of the commit has filled. */
-  #spreadBy(trade: Extract<JsonOperation, { action: 'placeOrder' }>): NewSpread | undefined {
+  #sharesOfSpread(trade: Extract<JsonOperation, { action: 'placeOrder' }>): Decimal | undefined {
     const { contract, order } = trade;
     const right = rights.find((one) => contract.right?.startsWith(one));
     const { positions } = this.#situationBefore;
@@ -421,9 +421,7 @@ export class Weighing {
     const heldBefore = others.reduce(positionsAfterFill, [...this.#countedBefore]);
     const held = positionsAfterFill(heldBefore, trade);
     if (positionOf(held, contract)?.side !== 'short') return undefined;
-    const [before, after] = [heldBefore, held].map((all) => obligationOf(all, contract.symbol, right));
-    const added = (what: 'spread' | 'outlasted' | 'quantity') => after![what].sub(before![what]);
-    return { contract, shares: added('spread'), isOutlasted: added('outlasted').gt(0), isPartly: added('quantity').gt(0) };
+    return obligationOf(held, contract.symbol, right).spread.sub(obligationOf(heldBefore, contract.symbol, right).spread);
   }
 
   /** Whether a stop for all that a sale opens comes with the same commit, or waits and is for more than is short. A sale may end a position first. */
