@@ -274,6 +274,7 @@ test('the exit of a short position that ends with it, since its stop has filled,
 
 async function lookForMinutes({ account, clock }: Awaited<ReturnType<typeof openAtGateway>>, minutes = 8): Promise<void> {
   for (let minute = 0; minute < minutes; minute += 1) {
+    await eventually(() => expect(account.connection.getHealthInfo()).toMatchObject({ status: 'healthy', connecting: false }));
     await succeeds(account.reader.getPositions(undefined, { isFresh: true }));
     await succeeds(account.orderSync.sync());
     await clock.advance(60_000);
@@ -351,6 +352,20 @@ test('one that was changed there and waits on is told as changed after some minu
     expect.stringMatching(/^Buy 1 AAPL .* at 82 .* → waits at the broker$/),
     expect.stringMatching(/^Buy 1 AAPL .* at 80 .* → changed at the broker, and waits at the broker$/),
   ]);
+});
+
+test('a stop that was enlarged there is told once, with what is wrong with it', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, account, push } = opened;
+  const shares = { nerithId: shareId, totalQuantity: '3' };
+  account.stagePlaceOrder({ ...shares, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...shares, action: 'SELL', orderType: 'STP', auxPrice: '80', tif: 'GTC' });
+  await push();
+  Object.assign(gateway.orders[1]!, { quantity: new Decimal(5) });
+  await lookForMinutes(opened, 20);
+  const [newest] = account.git.log();
+  expect(newest?.operations.map(({ change }) => change)).toEqual([expect.stringMatching(/^Sell 5 AAPL .* → waits at the broker$/)]);
+  expect(account.git.status().refused).toMatchObject([{ hash: newest?.hash, outcomes: ['stopTooLarge'] }]);
 });
 
 test('a change of one that was changed there before is told as its owner has read it', async () => {
