@@ -61,12 +61,11 @@ export class OrderUpdateFinder {
     this.#absences.forget(orderId);
   }
 
-  /** Whether just so much more or less is held as an order was for. A list with nothing in it may come from a broker that is starting. */
-  #isFoundInHoldings(order: OrderRecord): boolean {
-    const { git, holdings } = this.#options;
-    if (!order.terms || !holdings.listed?.length) return false;
+  /** Whether just so much more or less is held as an order was for. */
+  #isFoundIn(positions: readonly Position[], order: OrderRecord): boolean {
+    if (!order.terms) return false;
     const change = changeLeft(order, order.terms);
-    return !change.isZero() && git.positionBook.driftOf(order.terms.contract, holdings.listed)?.eq(change) === true;
+    return !change.isZero() && this.#options.git.positionBook.driftOf(order.terms.contract, positions)?.eq(change) === true;
   }
 
   /**
@@ -79,13 +78,16 @@ export class OrderUpdateFinder {
       this.#absences.forget(orderId);
       return isWorking(order) ? undefined : this.#updateOf(ref, order);
     }
-    const found = this.#options.git.orders.find(orderId);
+    const { git, holdings } = this.#options;
+    const found = git.orders.find(orderId);
     const { terms, timestamp = '' } = found ?? {};
     const wasForDay = terms?.order.tif === 'DAY' && isInNewYork(terms.contract);
     // An order for a day that is over waits no more, however late the lists are: it may have been to cover a written option. What fills at the very close
     // has an hour to be told.
     const hasEnded = wasForDay && isDayOver(terms.order, Date.parse(timestamp), this.#options.clock.now() - 60 * minute);
-    const isSure = hasEnded || (found !== undefined && this.#isFoundInHoldings(found));
+    const { listed = [] } = holdings;
+    const mayBeStarting = listed.length === 0 && git.positionBook.nerithIds.length > 0; // it lists nothing of what is held
+    const isSure = !mayBeStarting && (hasEnded || (found !== undefined && this.#isFoundIn(listed, found)));
     if (!this.#absences.noteMissing(orderId, isSure ? listLagMs : undefined)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
