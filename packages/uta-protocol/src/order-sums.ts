@@ -20,8 +20,6 @@ export interface OrderTotal {
   /** Where the offers lie so far apart that it may come to anything between both. */
   amountAtBest?: Decimal | undefined;
   currency: string;
-  /** Reckoned with prices from a while ago. */
-  isDelayed: boolean;
 }
 
 const isNew = ({ resultingOrder }: WeighedOperation): boolean => resultingOrder?.addsQuantity !== false;
@@ -106,7 +104,6 @@ export function totalOf(weighed: readonly WeighedOperation[]): OrderTotal | unde
       amountAtBest: Decimal.sum(...counted.map(({ amount, amountAtBest }) => amountAtBest ?? amount ?? 0)),
     }),
     currency: first.currency,
-    isDelayed: counted.some(({ bound, market }) => bound === 'about' && market?.isDelayed),
   };
 }
 

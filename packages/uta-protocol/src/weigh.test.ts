@@ -1330,6 +1330,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { offers: { isDelayed: true } },
     'About 1000.00 USD, by prices of a while ago',
   ],
+  [
+    'a roll by prices of yesterday',
+    [{ action: 'closePosition', contract: call }, placing('SELL', 1, {}, option('C', 110))],
+    { held: [heldOption(1, call, 'short')], last: '2', offers: { isDelayed: true } },
+    /^Cash after it .*, by prices of a while ago$/,
+  ],
   ['a share for which no offer is told', [placing('SELL', 10)], { held: [holding(10)], offers: { ask: '101' } }, 'About 1000.00 USD'],
   ['offers of which one is old', [placing('BUY', 10)], { offers: { bid: '102', ask: '99' } }, 'About 1020.00 USD'],
   [
@@ -2116,7 +2122,7 @@ test('of a stop that is to trail only from a price on, the owner reads that it c
   const account = readingsOf({ held: [{ ...holding(5), contract: perpetual }], orders: stops });
   const [sale = expect.unreachable()] = weigh([{ ...closing(2), contract: perpetual }] as never as Operations, account).operations;
   expect(cancelledForPartWords(sale, stops, plainFormats)).toBe(
-    'The stop comes back right afterwards, for no more than is left, and follows the price at once, not only after it has been at 120.',
+    'The stop comes back right afterwards, for what is left at most, and follows the price at once, not only after it has been at 120.',
   );
 });
 

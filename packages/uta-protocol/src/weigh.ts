@@ -66,6 +66,8 @@ import { cancellationsToCheckForFills, commitStepsOf, filledSince, type CommitSt
 export interface Weighed extends MissingReadings {
   operations: WeighedOperation[];
   total?: OrderTotal | undefined;
+  /** Some of it is reckoned with prices from a while ago. */
+  isDelayed?: boolean;
   /** Once all of it is carried out. */
   cash?: { now: Decimal; after: Decimal; currency: string } | undefined;
   /** The share of the account in the symbol of the only order, with the limit for it. */
@@ -300,6 +302,7 @@ export class Weighing {
     return {
       operations,
       total: totalOf(operations),
+      isDelayed: operations.some(({ bound, market }) => bound === 'about' && market?.isDelayed),
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
       share: shareToTell(operations, this.#readings.limits, valueOf(positions)),
       closedMarket:

@@ -68,7 +68,7 @@ export function cancelledForPartWords(
 ): string | undefined {
   if (operation.action !== 'closePosition' || operation.quantity === undefined || !position) return undefined;
   const exits = cancelled.filter(({ order }) => order.action === endingSide(position));
-  return returningWords(exits, 'right afterwards, for no more than is left', formats);
+  return returningWords(exits, 'right afterwards, for what is left at most', formats);
 }
 
 function returningWords(orders: readonly BrokerOrder[], when: string, formats: NumberFormats): string | undefined {
@@ -133,12 +133,13 @@ export function shareWords(
 }
 
 /** The money of a commit, a line each. The page shows the same. */
-export function moneyWords({ total, cash, share }: Weighed, formats: NumberFormats = plainFormats): string[] {
+export function moneyWords({ total, cash, share, isDelayed }: Weighed, formats: NumberFormats = plainFormats): string[] {
   const { money } = formats;
   const of = share && shareWords(share, formats);
+  const age = isDelayed ? ', by prices of a while ago' : '';
   const lines = [
-    total && capitalize(totalWords(total, formats)) + (total.isDelayed ? ', by prices of a while ago' : ''),
-    cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}`,
+    total && capitalize(totalWords(total, formats)) + age,
+    cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}${total ? '' : age}`,
     of && `Share of this account ${of.size} ${of.terms.join(', ')}`,
   ];
   return lines.filter((line) => line !== undefined);

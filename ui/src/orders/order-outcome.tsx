@@ -92,7 +92,8 @@ function Outcome({ report, cancel }: { report: OutcomeReport; cancel: OrderOutco
         <p class="quiet">{text}</p>
         {warning && <Warning>{warning}</Warning>}
       </div>
-      {cancel && waitingOrderId !== undefined && <Button onClick={() => cancel(waitingOrderId)}>Cancel it</Button>}
+      {/* What is to be cancelled where there is a warning, that says: it may be another order. */}
+      {cancel && waitingOrderId !== undefined && !warning && <Button onClick={() => cancel(waitingOrderId)}>Cancel it</Button>}
     </div>
   );
 }
