@@ -1,4 +1,6 @@
 import { connectorUtaReviewSchema, isReadWhole } from '@corvask/connector-protocol/uta-review.ts';
+import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { failedReading } from '@corvask/uta-protocol/reading.ts';
 import { expect, test } from 'vitest';
 import {
   formatTelegramUtaConfirmPage,
@@ -6,7 +8,7 @@ import {
   formatTelegramUtaListPage,
 } from '../../../services/connector/src/adapters/telegram-uta.ts';
 import { silentAccount } from './silent-account-fixture.ts';
-import { buildConnectorUtaReview, type FindHeldUpPlan } from './uta-review.ts';
+import { accountReview, buildConnectorUtaReview, type FindHeldUpPlan } from './uta-review.ts';
 
 const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
 const placing = (order: object) => ({ action: 'placeOrder', contract, order: { action: 'BUY', orderType: 'LMT', ...order } });
@@ -66,6 +68,22 @@ test('a close names what would outlive its position', async () => {
   const { operations, remarks } = await reviewOf([{ action: 'closePosition', contract }], 'Paper', async () => held);
   expect(operations[0]?.summary).toBe('Sell all 10 AAPL (share, USD) at the market');
   expect(remarks).toContainEqual(expect.stringContaining('Cancel it first: Sell 10 AAPL (share, USD) once the price falls to 80.00 USD'));
+});
+
+test('what an order at the market comes to is told with the time of its prices: he may send it minutes later', async () => {
+  const share = { ...contract, nerithId: 'paper|AAPL' };
+  const order = { action: 'placeOrder', contract: share, order: { action: 'BUY', orderType: 'MKT', totalQuantity: '3', tif: 'DAY' } };
+  const price = { state: 'there', value: { last: '100', timestamp: new Date().toISOString() } };
+  const account = {
+    ...silentAccount,
+    status: async () => ({ staged: [order], pendingHash: 'h', pendingMessage: 'Buy' }),
+    getOperationReadings: async (operations: readonly JsonOperation[]) => ({
+      ...unreadAccount(operations, failedReading),
+      quotes: [[share.nerithId, price]],
+    }),
+  };
+  const { remarks } = await accountReview((await account.status()) as never, account as never);
+  expect(remarks?.slice(0, 2)).toEqual(['About 300.00 USD', expect.stringMatching(/^By prices of \d\d:\d\d/)]);
 });
 
 test('a way out of all positions is read whole, as far as a message goes', async () => {

@@ -21,6 +21,7 @@ import { inOneLine as inPlainLine, inOneSentence, quoted, withFullStop } from '@
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { isToldBesideOrders, refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
+import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import {
   moneyWords,
   failedReadingWords,
@@ -147,6 +148,8 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
           ...(preparedAt ? [`Prepared on ${preparedAt}`] : []),
           ...(heldUp ? [heldUpWords(heldUp, `on ${longTime(heldUp.lastAt)}`, { runAgain: 'ask an agent to run it again' })] : []),
           ...moneyWords(weighed, formats),
+          // He may press "Push" minutes after he has read that.
+          ...(tradesAtMarket(weighed) ? [`By prices of ${formats.time(Date.now())}`] : []),
           ...warningLines(weighed),
           ...(makingWay ? [`Your approval cancels what is in its way. ${makingWay}`] : []),
           ...(unread ? [unread] : []),
@@ -192,6 +195,9 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     ...(notes.length > 0 && { note: truncate(notes.join('\n'), staged.length === 0 ? maxReview : maxLine) }),
   };
 }
+
+const tradesAtMarket = ({ operations, isDelayed }: Weighed): boolean =>
+  !isDelayed && operations.some(({ bound, amount, waitsForPrice }) => bound === 'about' && amount && !waitsForPrice);
 
 /** What is sent isn't carried out yet: a sale may wait for the exchange to open. */
 async function workingOrdersText(account: ReviewedAccount): Promise<string> {
