@@ -2113,7 +2113,10 @@ test('the owner reads before he decides until when a pause lasts, and when the m
     expect(hoursFor(other)).toEqual([]);
   // That pause only begins with the first one, whenever he sends both.
   const both = [placing('BUY', 1, {}, coin), placing('BUY', 1, {}, coin)] as never as Operations;
-  expect(weigh(both, account).operations[1]?.warnings).toEqual([expect.stringMatching(/: Cooldown active for SOL: 60s remaining\.$/)]);
+  expect(weigh(both, account).operations[1]?.warnings).toEqual([
+    expect.stringMatching(/: Cooldown active for SOL: 60s remaining\.$/),
+    'The other orders go out all the same, unless they count on this one.',
+  ]);
 });
 
 test('of a stop that is to trail only from a price on, the owner reads that it comes back without that', () => {

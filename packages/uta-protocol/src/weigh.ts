@@ -199,6 +199,7 @@ export class Weighing {
       now,
       nextOpening: this.#readings.nextOpening,
       missingReadings: this.#missingReadings,
+      hasOthers: operation.action !== 'cancelOrder' && !this.#hasOneTrade,
       wasToBuyBack: this.#readings.purchasesBack?.includes(this.#weighed.length) === true,
       hasOtherHalf: operation.action === 'closePosition' && position === null && this.#hasOtherHalf(operation),
     };

@@ -68,7 +68,7 @@ interface Question {
 }
 
 /** For so long an answer still counts while the next ones fail or are late. The way out of a position waits for what is held, and for no price. */
-const [maxLateMs, maxLatePriceMs] = [60_000, 5000];
+const [maxLateMs, maxLatePriceMs] = [60_000, 10_000];
 /** How old a price may be, and one of what was weighed before. */
 const [maxPriceAgeMs, maxEarlierPriceAgeMs] = [5000, 120_000];
 const maxMarketClockAgeMs = 60_000;
