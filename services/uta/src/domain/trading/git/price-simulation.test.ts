@@ -82,6 +82,11 @@ test('a named change leaves derivatives alone and says so; "all" takes them alon
   const all = simulatePriceChange(state(option, short), [{ symbol: 'all', change: '-10%' }]);
   expect(all.simulatedState.positions.map(({ pnlChange }) => pnlChange)).toEqual(['-2000', '20']);
   expect(all.summary.worstCase).toBe('AAPL would lose $2000.00 (-10.00%)');
+  const call = position('AAPL', { side: 'short', multiplier: '100' }, { secType: 'OPT', strike: 120, right: 'C' });
+  const covered = simulatePriceChange(state(position('AAPL'), call), [{ symbol: 'AAPL', change: '+10%' }]);
+  expect(covered.summary.worstCase).toMatch(
+    /: AAPL OPT 120\. NOTE: some of these options are written, and may cost more than all else gains\.$/,
+  );
   const written = simulatePriceChange(state({ ...option, side: 'short' }), [{ symbol: 'all', change: '-10%' }]);
   expect(written.summary.worstCase).toMatch(/ NOTE: written options .* may cost far more, .*: AAPL OPT 120\.$/);
 });

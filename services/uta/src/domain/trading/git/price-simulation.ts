@@ -58,7 +58,7 @@ export function simulatePriceChange(
   if (positions.length === 0) return { success: true, ...unchanged('No positions to simulate.') };
 
   const newPrices = new Map<Position, Decimal>();
-  const derivatives: string[] = [];
+  const derivatives: Position[] = [];
   const notHeld: string[] = [];
   for (const { symbol, change } of changes) {
     const parsed = parsePriceChange(change);
@@ -76,7 +76,7 @@ export function simulatePriceChange(
     for (const position of named) {
       if (symbol !== 'all') {
         if (DERIVATIVE_SECTYPES.includes(position.contract.secType)) {
-          derivatives.push(derivativeNote(position));
+          derivatives.push(position);
           continue;
         }
       }
@@ -101,7 +101,7 @@ export function simulatePriceChange(
       worstCase: [
         ...(newPrices.size > 0 || changes.length === 0 ? [worstCase(simulated, differences, currency)] : []),
         ...(notHeld.length > 0 ? [`Not held here, so nothing was changed for: ${notHeld.join(', ')}.`] : []),
-        ...notesOf(positions, derivatives, written.map(derivativeNote)),
+        ...notesOf(positions, derivatives, written),
       ].join(' '),
     },
   };
@@ -152,15 +152,20 @@ function worstCase(positions: SimulatedPosition[], differences: Decimal[], curre
 }
 
 /** Tells what the simulation leaves out, or reckons too simply. */
-function notesOf(positions: readonly Position[], derivatives: readonly string[], written: readonly string[]): string[] {
+function notesOf(positions: readonly Position[], derivatives: readonly Position[], written: readonly Position[]): string[] {
   const unpriced = positions.filter(({ priceStatus }) => priceStatus === 'unknown').map(symbolOf);
   return [
     ...(derivatives.length > 0
-      ? [`NOTE: derivative positions not simulated (their price does not track the underlying 1:1): ${derivatives.join(', ')}.`]
+      ? [
+          `NOTE: derivative positions not simulated (their price does not track the underlying 1:1): ${derivatives.map(derivativeNote).join(', ')}.`,
+        ]
+      : []),
+    ...(derivatives.some(({ side, contract }) => side === 'short' && contract.right)
+      ? ['NOTE: some of these options are written, and may cost more than all else gains.']
       : []),
     ...(written.length > 0
       ? [
-          `NOTE: written options are taken to move like all else, and may cost far more, as a put does when prices fall: ${written.join(', ')}.`,
+          `NOTE: written options are taken to move like all else, and may cost far more, as a put does when prices fall: ${written.map(derivativeNote).join(', ')}.`,
         ]
       : []),
     ...(unpriced.length > 0 ? [`NOTE: positions not simulated, since the broker tells no price of them: ${unpriced.join(', ')}.`] : []),
