@@ -58,8 +58,6 @@ interface WarningTerms {
   nextOpening: string | undefined;
   missingReadings: MissingReadings;
   wasToBuyBack: boolean;
-  /** Whether the same commit trades something else, too. */
-  hasOthers: boolean;
   /** Whether another order of the same commit isn't sent where a close finds nothing. */
   hasOtherHalf: boolean;
 }
@@ -97,7 +95,6 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
   return [
     // What follows holds once the limit lets the order through: a pause may be over by the time the owner decides in his chat.
     limitWarning(warned, terms),
-    warned.verdict.says === 'no' && terms.hasOthers && 'The other orders go out all the same, unless they count on this one.',
     'contract' in operation && expiryWarning(operation.contract, now, nextOpening),
     closeWarning(warned, terms),
     filledMeanwhile &&

@@ -66,8 +66,8 @@ import { cancellationsToCheckForFills, commitStepsOf, filledSince, type CommitSt
 export interface Weighed extends MissingReadings {
   operations: WeighedOperation[];
   total?: OrderTotal | undefined;
-  /** Some of it is reckoned with prices from a while ago. */
-  isDelayed?: boolean;
+  /** Of when the market prices are by which some of it is reckoned. */
+  pricesUsed?: 'now' | 'older' | undefined;
   /** Once all of it is carried out. */
   cash?: { now: Decimal; after: Decimal; currency: string } | undefined;
   /** The share of the account in the symbol of the only order, with the limit for it. */
@@ -199,7 +199,6 @@ export class Weighing {
       now,
       nextOpening: this.#readings.nextOpening,
       missingReadings: this.#missingReadings,
-      hasOthers: operation.action !== 'cancelOrder' && !this.#hasOneTrade,
       wasToBuyBack: this.#readings.purchasesBack?.includes(this.#weighed.length) === true,
       hasOtherHalf: operation.action === 'closePosition' && position === null && this.#hasOtherHalf(operation),
     };
@@ -300,10 +299,16 @@ export class Weighing {
     const waits = (one: WeighedOperation) =>
       nextOpening && one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && waitsForOpening(one.operation, nextOpening);
     const trades = operations.filter(({ operation }) => operation.action !== 'cancelOrder');
+    const atMarket = trades.filter(({ bound, amount, waitsForPrice }) => bound === 'about' && amount && !waitsForPrice);
+    if (trades.some(({ verdict }) => verdict.says !== 'no')) {
+      for (const { verdict, warnings } of trades) {
+        if (verdict.says === 'no') warnings.push('The other orders go out all the same, unless they count on this one.');
+      }
+    }
     return {
       operations,
       total: totalOf(operations),
-      isDelayed: operations.some(({ bound, market }) => bound === 'about' && market?.isDelayed),
+      pricesUsed: atMarket.length === 0 ? undefined : atMarket.some(({ market }) => market?.isDelayed) ? 'older' : 'now',
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
       share: shareToTell(operations, this.#readings.limits, valueOf(positions)),
       closedMarket:

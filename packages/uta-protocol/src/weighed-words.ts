@@ -133,10 +133,10 @@ export function shareWords(
 }
 
 /** The money of a commit, a line each. The page shows the same. */
-export function moneyWords({ total, cash, share, isDelayed }: Weighed, formats: NumberFormats = plainFormats): string[] {
+export function moneyWords({ total, cash, share, pricesUsed }: Weighed, formats: NumberFormats = plainFormats): string[] {
   const { money } = formats;
   const of = share && shareWords(share, formats);
-  const age = isDelayed ? ', by prices of a while ago' : '';
+  const age = pricesUsed === 'older' ? ', by prices of a while ago' : '';
   const lines = [
     total && capitalize(totalWords(total, formats)) + age,
     cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}${total ? '' : age}`,

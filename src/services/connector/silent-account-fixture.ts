@@ -10,7 +10,6 @@ export const silentAccount = {
   simulated: false,
   getOrders: silent as () => Promise<object[]>,
   getPositions: silent as () => Promise<object[]>,
-  getOversizedExits: silent as () => Promise<object[]>,
   async getOperationReadings(operations: readonly JsonOperation[]) {
     const orders = await readingOf(this.getOrders());
     const positions = await readingOf(this.getPositions());

@@ -155,7 +155,6 @@ test('what became of the order that he has just approved, and which others wait,
     ...silentAccount,
     status,
     getOrders: async () => [waiting, { ...waiting, attachedTo: '7' }],
-    getOversizedExits: async () => [{ order: waiting }],
     tradeHistory: async () => [trade],
   };
   const listed = { id: 'paper', label: 'Paper', health: { tier: 'trading' } as const };
@@ -166,7 +165,6 @@ test('what became of the order that he has just approved, and which others wait,
   expect(formatTelegramUtaListPage(review).text).toMatch(latest);
   const { text } = formatTelegramUtaDetailPage(review.accounts[0]!);
   expect(text).toMatch(latest);
-  expect(text).toContain('More than is left to end, so cancel that or make it smaller: Sell 10 AAPL');
   expect(text.match(/Not carried out/g)).toHaveLength(6);
 });
 

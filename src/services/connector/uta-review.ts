@@ -21,7 +21,6 @@ import { inOneLine as inPlainLine, inOneSentence, quoted, withFullStop } from '@
 import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { isToldBesideOrders, refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
-import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import {
   moneyWords,
   failedReadingWords,
@@ -36,8 +35,7 @@ import { describeTradingMode, type TradingModePolicy } from '../trading-mode.ts'
 import type { UTAAccountSDK } from '../uta-client/uta-account-sdk.ts';
 import { weighOperations, type WeighingAccount } from '../uta-client/worded-operations.ts';
 
-export type ReviewedAccount = WeighingAccount &
-  Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders' | 'getOversizedExits' | 'tradeHistory'>;
+export type ReviewedAccount = WeighingAccount & Pick<UTAAccountSDK, 'status' | 'show' | 'isReal' | 'getOrders' | 'tradeHistory'>;
 
 /** Of the plan that has prepared a commit, if it was due again since. */
 export type FindHeldUpPlan = (commit: { accountId: string; hash: string }) => Promise<HeldUpPlan | undefined>;
@@ -149,7 +147,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
           ...(heldUp ? [heldUpWords(heldUp, `on ${longTime(heldUp.lastAt)}`, { runAgain: 'ask an agent to run it again' })] : []),
           ...moneyWords(weighed, formats),
           // He may press "Push" minutes after he has read that.
-          ...(tradesAtMarket(weighed) ? [`By prices of ${formats.time(Date.now())}`] : []),
+          ...(weighed.pricesUsed === 'now' ? [`By prices of ${formats.time(Date.now())}`] : []),
           ...warningLines(weighed),
           ...(makingWay ? [`Your approval cancels what is in its way. ${makingWay}`] : []),
           ...(unread ? [unread] : []),
@@ -196,24 +194,12 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   };
 }
 
-const tradesAtMarket = ({ operations, isDelayed }: Weighed): boolean =>
-  !isDelayed && operations.some(({ bound, amount, waitsForPrice }) => bound === 'about' && amount && !waitsForPrice);
-
 /** What is sent isn't carried out yet: a sale may wait for the exchange to open. */
 async function workingOrdersText(account: ReviewedAccount): Promise<string> {
   const orders = await resultIfWithin(account.getOrders(), ordersLimitMs, systemClock);
   if (orders === undefined) return 'Whether orders wait at the broker cannot be read now.';
   const working = orders.filter((one) => isWorking(one) && one.attachedTo === undefined); // an exit begins once its entry has filled
-  if (working.length === 0) return '';
-  const exits = await resultIfWithin(
-    Promise.try(() => account.getOversizedExits()),
-    ordersLimitMs,
-    systemClock,
-  );
-  const tooLarge = exits?.map(({ order }) => order) ?? [];
-  const fault =
-    tooLarge.length > 0 && ` More than is left to end, so cancel that or make it smaller: ${ordersSentence(tooLarge, formats)}.`;
-  return `Waits at the broker: ${ordersSentence(working, formats)}.${fault || ''}`;
+  return working.length === 0 ? '' : `Waits at the broker: ${ordersSentence(working, formats)}.`;
 }
 
 async function tradesWithinDay(account: ReviewedAccount) {

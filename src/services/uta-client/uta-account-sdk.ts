@@ -108,10 +108,6 @@ export class UTAAccountSDK {
     const ids = orderIds.length > 0 ? orderIds.join(',') : undefined;
     return (await this.#get<{ orders: JsonForm<OpenOrder>[] }>('orders', { ids })).orders;
   }
-  /** The orders that are to end a position, for more than is there for them. */
-  async getOversizedExits(): Promise<{ order: JsonForm<OpenOrder> }[]> {
-    return (await this.#get<{ exits: { order: JsonForm<OpenOrder> }[] }>('oversized-exits')).exits;
-  }
   /** All that `weigh` has to know of the account. The first `weighedBefore` operations were weighed a while ago: older prices will do for them. */
   getOperationReadings(operations: readonly JsonOperation[], weighedBefore = 0): Promise<OperationReadings> {
     return this.#post('operation-readings', { operations, weighedBefore, once: true });

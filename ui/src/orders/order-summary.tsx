@@ -81,7 +81,7 @@ export function OrderSummary({ weighed, id, reason, by, preparedAt, maySend = tr
           {by && <Proposer by={by} />}
         </p>
       )}
-      {operations.length > 1 && weighed.isDelayed && <p class="quiet">Sums by prices of a while ago</p>}
+      {operations.length > 1 && weighed.pricesUsed === 'older' && <p class="quiet">Sums by prices of a while ago</p>}
       {preparedAt && <p class="quiet">Prepared {moment(preparedAt.getTime())}</p>}
       {only ? <Facts one={only} weighed={weighed} /> : <Operations weighed={weighed} />}
       {cash && <OldRates of={[cash.currency, ...operations.flatMap(({ amount, currency }) => (amount ? currency : []))]} />}
