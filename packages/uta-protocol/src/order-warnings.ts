@@ -33,6 +33,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   exitsMadeTooLarge: readonly SizedOrder<BrokerOrder>[];
   /** Once the order has ended the position, since they came with its entry. */
   exitsOpeningLater: readonly BrokerOrder[];
+  /** Their own exits will be for all of them, also for what this order ends. */
+  entriesWithSamePart: readonly BrokerOrder[];
   /** A limit refuses it only while the other side of the roll or spread waits. */
   passesOnceFilled: boolean;
   /** What the order that is to be replaced has filled since this was staged. */
@@ -79,6 +81,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     exitsToReduce,
     exitsMadeTooLarge,
     exitsOpeningLater,
+    entriesWithSamePart,
     resultingOrder,
     filledMeanwhile,
     leftWithoutExits,
@@ -128,6 +131,8 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
       exitsOpeningLater.length === 0 &&
       `What waits already would ${warned.side === 'BUY' ? 'sell' : 'buy back'} this, too, before its own exits do: ${ordersSentence(exitsBeforeOwn, formats)}.`,
     exitsOpeningLater.length > 0 && openingLaterWarning(operation, exitsOpeningLater, formats),
+    entriesWithSamePart.length > 0 &&
+      `Another order has filled in part, and brings exits for all of it once the rest has filled: ${ordersSentence(entriesWithSamePart, formats)}. Cancel this one then, or together they open a new position.`,
     ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
   ].filter((text) => typeof text === 'string');
 }

@@ -488,6 +488,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Once your position or a part of it has ended, this order would open a new one\./,
     ...(price < 90 ? ([] as const) : (['missing'] as const)),
   ]),
+  ...(
+    [
+      ['half of a purchase that brings its own stop once the rest has filled', 4, true, true],
+      ['what was held before such a purchase', 9, true, false],
+      ['half of a purchase whose own stop opens nothing', 4, false, false],
+    ] as const
+  ).map(([about, held, exitsMayOpen, isTold]): [string, object[], Account, RegExp, 'missing'?] => [
+    `a stop for ${about}`,
+    [placing('SELL', 4, stop(90), perpetual)],
+    { exitsMayOpen, held: [{ ...holding(held), contract: perpetual }], orders: [{ ...partFilledBid, contract: perpetualBid.contract }] },
+    /^Another order has filled in part, and brings exits .*: Buy 10 SOL .* Cancel this one then, or together they open a new position\.$/,
+    ...(isTold ? ([] as const) : (['missing'] as const)),
+  ]),
   [
     'two targets that together end a perpetual beside a stop that could open a position',
     [placing('SELL', 2, limit(110), perpetual), placing('SELL', 3, limit(120), perpetual)],

@@ -25,7 +25,17 @@ import {
   ordersInTheWayOfClose,
 } from './close-obstacles.ts';
 import { ordersMakingWay } from './crossing-orders.ts';
-import { entriesAgainst, filledPartEndedByExits, hasExits, isStop, ordersAdding, unfilledSumOfGroups, type SizedOrder } from './exits.ts';
+import {
+  entriesAgainst,
+  filledPartEndedByExits,
+  hasExits,
+  isStop,
+  ordersAdding,
+  ordersEnding,
+  ordersReducing,
+  unfilledSumOfGroups,
+  type SizedOrder,
+} from './exits.ts';
 import {
   decimalIfSet,
   isAtMarket,
@@ -266,6 +276,7 @@ export class Weighing {
           : [],
       fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
       exitsOpeningLater: position ? this.#exitsOpeningLater(weighed, position).filter((one) => !this.#isSizedNext(one)) : [],
+      entriesWithSamePart: position ? this.#entriesWithSamePart(weighed, position).filter((one) => !this.#isSizedNext(one)) : [],
     };
   }
 
@@ -290,6 +301,21 @@ export class Weighing {
     const comesWithEntry = ({ opensPosition }: BrokerOrder) => opensPosition === false && this.#readings.exitsMayOpen === true;
     const marked = orders.map((one) => (one.orderId || comesWithEntry(one) ? one : { ...one, onlyReduces: true as const }));
     return exitsOpeningAfterOthers(marked, { contract, quantity: '0' }, positionOf(positions, contract) ?? position);
+  }
+
+  /** The entries that have filled a part which this exit ends, too: once the rest has filled, they bring exits for all of it. */
+  #entriesWithSamePart(
+    { operation, resultingOrder: exit }: Pick<WeighedOperation, 'operation' | 'resultingOrder'>,
+    position: HeldPosition,
+  ) {
+    if (!exit || exit.order.action !== endingSide(position) || isAtMarket(exit.order) || !mayOpenShort(exit.contract)) return [];
+    if (exit.contract.secType === 'CRYPTO_PERP' && !this.#readings.exitsMayOpen) return [];
+    const { orders = [] } = situationAfter(this.#situation, operation, false);
+    const end = { contract: exit.contract, action: exit.order.action };
+    const entries = ordersAdding(orders, end).filter((one) => filledPartEndedByExits(orders, one).gt(0));
+    const exits = [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => isStop(one) === isStop(exit));
+    const ended = Decimal.sum(unfilledSumOfGroups(exits), ...entries.map((one) => filledPartEndedByExits(orders, one)));
+    return ended.gt(position.quantity) ? entries : [];
   }
 
   result(): Weighed {
