@@ -294,6 +294,16 @@ test('a profit is for nothing that a trailing order may buy only after it', () =
   expect(reduced).toMatchObject([{ totalQuantity: '2' }]);
 });
 
+test('the stop of a short position guards the next offer, too, beside an order of which nobody tells whether it buys', () => {
+  const orders = [
+    limit(80, { action: '', totalQuantity: '1' }),
+    { action: 'BUY', ...stopAt(110), totalQuantity: '6' },
+    limit(105, { action: 'SELL', totalQuantity: '2' }),
+  ].map((order) => ({ contract, order: { action: '', ...order } }));
+  const reduced = exitsToReduce(orders, { contract, quantity: '2' }, { side: 'short', quantity: '4' });
+  expect(reduced).toMatchObject([{ order: orders[1], totalQuantity: '4' }]);
+});
+
 test('a stop that has become too large is to leave as much as the next one is for', () => {
   const stops = [selling(10, stopAt(90)), selling(5, stopAt(80))];
   const held = { contract: Object.assign(new Contract(), contract), side: 'long', quantity: '7' } as const;

@@ -145,10 +145,10 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(
 }
 
 /** Stops and what is to take the profit count apart: the price comes to one of them. */
-function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[]) {
+function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], { action }: { action: string }) {
   const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
   const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
-  const [loss, profit] = exits[0]?.order.action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
+  const [loss, profit] = action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
   return [
     { exits: stops, entries: bids, way: loss, planned: unfilledSumOfGroups(breakouts) },
     { exits: others, entries: breakouts, way: profit, planned: unfilledSumOfGroups(bids) },
@@ -156,7 +156,7 @@ function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O
 }
 
 const exitsWithoutRoom = <O extends AnyOpenOrder>(orders: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] =>
-  waysOf(orders, entries).flatMap(({ exits, ...course }) => exitsFindingTooLittle(exits, { held, ...course }));
+  waysOf(orders, entries, orders[0]!.order).flatMap(({ exits, ...course }) => exitsFindingTooLittle(exits, { held, ...course }));
 
 /** What was held, and the orders as they were for it, before a plan changed any of that. */
 export interface HeldBefore {
@@ -178,8 +178,8 @@ export function partsToCome<O extends AnyOpenOrder>(
   const waiting = plainEntries(orders, end).filter(({ order }) => !order.orderType?.startsWith('TRAIL')); // these may come last
   if (waiting.length === 0) return parts;
   const exitsIn = <Order extends AnyOpenOrder>(some: readonly Order[]) => [...ordersEnding(some, end), ...ordersReducing(some, end)];
-  const waysBefore = waysOf(exitsIn(ordersBefore), []);
-  for (const [index, { exits, entries, way }] of waysOf(exitsIn(orders), waiting).entries()) {
+  const waysBefore = waysOf(exitsIn(ordersBefore), [], end);
+  for (const [index, { exits, entries, way }] of waysOf(exitsIn(orders), waiting, end).entries()) {
     const besidesHeld = Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(decimalOrZero(held)));
     let taken = zero;
     for (const { group, size, opened } of inTurnWithOpened(exits, entries, way)) {
@@ -234,7 +234,7 @@ export function positionAtExit(
     (one) => one.order.action === order.action && !one.attachedTo && !one.opensPosition && !one.order.orderType?.startsWith('TRAIL'),
   );
   const bids = plainEntries(others, { contract, action: order.action });
-  const { exits, entries, way } = waysOf([...otherExits, exit], bids).find((one) => one.exits.includes(exit))!;
+  const { exits, entries, way } = waysOf([...otherExits, exit], bids, order).find((one) => one.exits.includes(exit))!;
   const turns = [
     ...inTurn(entries, way).map((turn) => ({ ...turn, opens: true })),
     ...inTurn(exits, way).map((turn) => ({ ...turn, opens: false })),
