@@ -85,6 +85,20 @@ test('a stop that was filled over night, of which the gateway tells nothing the 
   expect([statuses(account), trades(account)]).toEqual([['filled'], ['SELL 2 at 89']]);
 });
 
+test('a purchase of as many coins as are held waits on while the exchange knows of no orders for some minutes', async () => {
+  await using opened = await openOkxAccount();
+  const { okx, account, push } = opened;
+  await account.reader.getPositions();
+  const buy = { nerithId: 'okx|SOL/USDT', action: 'BUY', totalQuantity: '2' } as const;
+  account.stagePlaceOrder({ ...buy, orderType: 'MKT' });
+  await push();
+  account.stagePlaceOrder({ ...buy, orderType: 'LMT', lmtPrice: '50' });
+  await push();
+  okx.orders.splice(0);
+  await passMinutes(opened, 4);
+  expect(statuses(account)).toEqual(['submitted', 'filled']);
+});
+
 const fillsAtNight = [
   {
     broker: 'Alpaca',

@@ -17,7 +17,6 @@ import { isStop } from './git/lost-stops.ts';
 import { foreignOrdersMessage, observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
 import { changeLeft, mayHaveUnnamedOrder } from './git/order-record.ts';
-import { isCounted } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
@@ -228,7 +227,7 @@ export class OrderSync {
       const order = untold.find(({ ref }) => ref.orderId === update.orderId);
       const { contract, side } = order?.origin ?? {};
       const isSince = order !== undefined && order.timestamp > (positionBook.storedAt ?? '');
-      if (!isSince || !contract || !isCounted({ contract })) return update;
+      if (!isSince || !contract) return update;
       const change = unexplainedChange(contract);
       const others = untold.filter((one) => one !== order && one.origin?.contract.nerithId === contract.nerithId);
       if (change?.isZero() && !others.some(({ origin }) => origin?.side !== side)) {
@@ -244,9 +243,9 @@ export class OrderSync {
   #mayBeByOption(contract: Contract, positions: readonly Position[], unexplainedChange: (one: Contract) => Decimal | undefined): boolean {
     const { git, clock } = this.#options;
     const others = [...git.toldPositions, ...positions].filter(
-      (one) => isCounted(one) && one.contract.symbol === contract.symbol && one.contract.nerithId !== contract.nerithId,
+      (one) => one.contract.symbol === contract.symbol && one.contract.nerithId !== contract.nerithId,
     );
-    return hasExpired(contract, clock.now()) || others.some((one) => !unexplainedChange(one.contract)?.isZero());
+    return hasExpired(contract, clock.now()) || others.some((one) => unexplainedChange(one.contract)?.isZero() === false);
   }
 
   /** The account for a commit. Unlike a push, a look doesn't wait for a list that lags behind a sale. */

@@ -9,7 +9,6 @@ import type { CostStep } from './git/cost-basis.ts';
 import { balanceDifferenceCommit } from './git/observation-commits.ts';
 import { signed } from './git/fills.ts';
 import { orderSide } from './git/order-record.ts';
-import { isCounted } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import { pnlOf, toDecimal } from './position.ts';
 import { readUncountedFills, type UncountedFillsContext } from './uncounted-fills.ts';
@@ -163,7 +162,7 @@ export class WalletPositions {
     const arrived = arrivedQuantity(open);
     const drift = this.#listedByHolding().has(git.holdingKey(contract))
       ? this.#unbookedCoins(contract, positions)
-      : isCounted({ contract }) && git.positionBook.driftOf(contract, positions);
+      : git.positionBook.driftOf(contract, positions);
     if (arrived.isZero() || !drift) return zero;
     return arrived.sub(signed(orderSide(order), drift).clamp(0, arrived));
   }

@@ -59,9 +59,10 @@ export class PositionBook {
     return this.#sizes?.get(nerithId) ?? zero;
   }
 
-  /** How much more is held than the ledger can account for; less is below 0. Nothing while it doesn't count. */
-  driftOf({ nerithId = '' }: Partial<Contract>, positions: readonly Position[]): Decimal | undefined {
-    return this.isOpen ? (sizesOf(positions).get(nerithId) ?? zero).sub(this.sizeOf(nerithId)) : undefined;
+  /** How much more is held than the ledger can account for; less is below 0. Nothing while it doesn't count, and of what is never counted. */
+  driftOf(contract: Partial<Contract>, positions: readonly Position[]): Decimal | undefined {
+    const { nerithId = '' } = contract;
+    return this.isOpen && isCounted({ contract }) ? (sizesOf(positions).get(nerithId) ?? zero).sub(this.sizeOf(nerithId)) : undefined;
   }
 
   /** The instruments that are held as far as the ledger knows. */
