@@ -16,7 +16,7 @@ import { partFillOf, signed, untoldQuantity } from './git/fills.ts';
 import { isStop } from './git/lost-stops.ts';
 import { foreignOrdersMessage, observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
-import { changeLeft, mayHaveUnnamedOrder } from './git/order-record.ts';
+import { mayHaveUnnamedOrder, wouldExplain } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
@@ -233,8 +233,7 @@ export class OrderSync {
       if (change?.isZero() && !others.some(({ origin }) => origin?.side !== side)) {
         return { ...update, currentStatus: 'cancelled', ...partFillOf(order) };
       }
-      const isAsOrdered = order.terms && others.length === 0 && change?.eq(changeLeft(order, order.terms));
-      if (!isAsOrdered || this.#mayBeByOption(contract, positions, unexplainedChange)) return update;
+      if (others.length > 0 || !wouldExplain(order, change) || this.#mayBeByOption(contract, positions, unexplainedChange)) return update;
       return { ...update, currentStatus: 'filled', filledQty: toDecimal(order.terms!.order.totalQuantity).toFixed() };
     });
   }

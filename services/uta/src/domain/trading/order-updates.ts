@@ -9,7 +9,7 @@ import type { AccountReader } from './account-reader.ts';
 import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
 import { idleOrders, isForestalled, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import { changeLeft, forgetsFill, isUnpriced, newestOf, showsChanges, type OrderRecord } from './git/order-record.ts';
+import { forgetsFill, isUnpriced, newestOf, showsChanges, wouldExplain, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
@@ -61,13 +61,6 @@ export class OrderUpdateFinder {
     this.#absences.forget(orderId);
   }
 
-  /** Whether just so much more or less is held as an order was for. */
-  #isFoundIn(positions: readonly Position[], order: OrderRecord): boolean {
-    if (!order.terms) return false;
-    const change = changeLeft(order, order.terms);
-    return !change.isZero() && this.#options.git.positionBook.driftOf(order.terms.contract, positions)?.eq(change) === true;
-  }
-
   /**
    * How an order that waits in the ledger has ended; nothing while it works, also after a part fill. `order` is missing when the broker doesn't
    * know it, which counts as an end only after several calls over some minutes.
@@ -87,7 +80,8 @@ export class OrderUpdateFinder {
     const hasEnded = wasForDay && isDayOver(terms.order, Date.parse(timestamp), this.#options.clock.now() - 60 * minute);
     const { listed = [] } = holdings;
     const mayBeStarting = listed.length === 0 && git.positionBook.nerithIds.length > 0; // it lists nothing of what is held
-    const isSure = !mayBeStarting && (hasEnded || (found !== undefined && this.#isFoundIn(listed, found)));
+    const hasFilled = found && terms && wouldExplain(found, git.positionBook.driftOf(terms.contract, listed));
+    const isSure = !mayBeStarting && (hasEnded || hasFilled);
     if (!this.#absences.noteMissing(orderId, isSure ? listLagMs : undefined)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);

@@ -91,6 +91,10 @@ export const orderSide = (order: Partial<WireOrder>): Side => (order.action?.toU
 export const changeLeft = (record: Pick<OrderRecord, 'fills'>, { order }: LedgerOrder): Decimal =>
   signed(orderSide(order), Decimal.max(0, (decimalIfSet(order.totalQuantity) ?? new Decimal(0)).sub(countedQuantity(record))));
 
+/** Whether a change of its position is just what an order was still to make: if the broker has forgotten it, it has most likely filled. */
+export const wouldExplain = (order: OrderRecord, change: Decimal | undefined): boolean =>
+  order.terms !== undefined && change?.isZero() === false && change.eq(changeLeft(order, order.terms));
+
 /** Whether an order is as a change was to make it. */
 export function showsChanges(one: Pick<LedgerOrder, 'order' | 'tpsl'> | undefined, changes: OrderChanges): boolean {
   const terms = { ...one?.order, takeProfit: one?.tpsl?.takeProfit?.price };
