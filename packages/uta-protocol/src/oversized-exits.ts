@@ -52,11 +52,10 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
         Decimal.sum(0, ...positionsEndedBy({ ...end, order: { action: side } }, positions).map(({ quantity }) => decimalOrZero(quantity)));
       const held = sizeFor(action);
       const below = held.isZero() ? sizeFor(action === 'SELL' ? 'BUY' : 'SELL') : zero; // what waits to be bought buys that back first
-      const mayEnd = (one: O) => one.order.action === action && !one.attachedTo && !one.opensPosition;
       const entries = plainEntries(ofHolding, end);
       // As long as neither has filled, the upper order of a range may be to open a position, and be for more than the lower one.
       const mayOpen = (one: O) => one.opensPosition === undefined && one.order.orderType === 'LMT' && entries.length > 0;
-      const exits = ofHolding.filter((one) => mayEnd(one) && (held.gt(0) || (isExit(one) && !mayOpen(one))));
+      const exits = ofHolding.filter((one) => mayEnd(one, end) && (held.gt(0) || (isExit(one) && !mayOpen(one))));
       if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
       const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
       const rooms = new Map(findTooLarge(exits, held.sub(below), entries).flatMap(({ group, room }) => group.map((one) => [one, room])));
@@ -70,12 +69,17 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
     }),
   );
 
+const mayEnd = (one: AnyOpenOrder, { action }: { action: string }): boolean =>
+  one.order.action === action && !one.attachedTo && !one.opensPosition;
+
 /** Orders of which one ends the others, as one. */
 interface Turn<O> {
   group: O[];
   size: Decimal;
   /** Highest for those to which the price comes first. */
   place: number;
+  /** Whether they open more of the position. The others end it. */
+  opens: boolean;
 }
 
 const alikeRank = ([first]: readonly AnyOpenOrder[]): string => `${first && cannotOpenPosition(first) ? 0 : 1} ${first?.orderId}`;
@@ -89,74 +93,58 @@ function compareAlike(one: readonly AnyOpenOrder[], other: readonly AnyOpenOrder
 const sizeOfExit = (one: AnyOpenOrder): Decimal =>
   cannotOpenPosition(one) && !decimalIfSet(one.order.totalQuantity) ? endless : unfilledQuantity(one.order);
 
-/** In the order in which a price comes to them that goes up (1) or down (-1). */
-function inTurn<O extends AnyOpenOrder>(orders: readonly O[], way: 1 | -1): Turn<O>[] {
-  return exitGroups(orders)
-    .map((group) => ({
-      group,
-      size: largestOf(group.map(sizeOfExit)),
-      place: Math.max(...group.map((one) => placeOnWay(one, way))),
-    }))
-    .toSorted((one, other) => other.place - one.place || compareAlike(one.group, other.group));
+/** What a price that goes up (1) or down (-1) comes to until the last exit, in that order. What opens a position comes before an exit at the same price. */
+function inTurn<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], way: 1 | -1): Turn<O>[] {
+  const opening = exitGroups(entries);
+  const turns = [...opening, ...exitGroups(exits)].map((group, index) => ({
+    group,
+    size: largestOf(group.map(sizeOfExit)),
+    place: Math.max(...group.map((one) => placeOnWay(one, way))),
+    opens: index < opening.length,
+  }));
+  turns.sort((one, other) => other.place - one.place || Number(other.opens) - Number(one.opens) || compareAlike(one.group, other.group));
+  return turns.slice(0, turns.findLastIndex(({ opens }) => !opens) + 1);
 }
 
-/** Exits in turn, with what the price has opened by then. */
-function inTurnWithOpened<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly AnyOpenOrder[], way: 1 | -1) {
-  const toCome = inTurn(entries, way);
-  let opened = zero;
-  return inTurn(exits, way).map((turn) => {
-    while (toCome[0] && toCome[0].place >= turn.place) opened = opened.add(toCome.shift()!.size);
-    return { ...turn, opened };
-  });
-}
-
-/** Whether exits came with an order that has filled: they are for none that is yet to fill. */
-const isForHeld = (exits: readonly AnyOpenOrder[]): boolean => exits.every((one) => one.entryHasEnded);
-
-interface Course {
-  held: Decimal;
-  /** What opens more of the position on the way. */
-  entries: readonly AnyOpenOrder[];
-  way: 1 | -1;
-  /** What is planned to be opened before, although its price lies the other way. */
-  planned?: Decimal;
-}
-
-/** The exits that find too little once the price has come to them. Of what is held, and what the price opens on its way, the first take their part first. */
-function exitsFindingTooLittle<O extends AnyOpenOrder>(
-  exits: readonly O[],
-  { held, entries, way, planned = zero }: Course,
-): GroupWithRoom<O>[] {
-  let [whole, taken, takenOfHeld] = [zero, zero, zero];
-  const tooLarge = inTurnWithOpened(exits, entries, way).flatMap(({ group, size, opened }) => {
-    whole = held.add(planned).add(opened);
-    const room = isForHeld(group) ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
-    const isTooLarge = group.every(cannotOpenPosition)
-      ? (isForHeld(group) ? held : whole).lte(0) && !group.every((one) => one.endsWithPosition)
-      : size.gt(room);
-    if (isTooLarge) return [{ group, room }];
-    taken = taken.add(Decimal.min(size, room));
-    if (isForHeld(group)) takenOfHeld = takenOfHeld.add(Decimal.min(size, room));
-    return [];
-  });
-  // Made smaller, they leave the others what these are for, if there is as much.
-  const rest = whole.sub(taken);
-  return rest.gt(0) ? tooLarge.map(({ group, room }) => ({ group, room: Decimal.min(room, rest) })) : tooLarge;
-}
-
-/** Stops and what is to take the profit count apart: the price comes to one of them. */
+/** Stops and what is to take the profit count apart: the price comes to one of them. What opens more on the other way is `planned` to have come before. */
 function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], { action }: { action: string }) {
   const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
   const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
   const [loss, profit] = action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
   return [
-    { exits: stops, entries: bids, way: loss, planned: unfilledSumOfGroups(breakouts) },
-    { exits: others, entries: breakouts, way: profit, planned: unfilledSumOfGroups(bids) },
-  ];
+    { exits: stops, turns: inTurn(stops, bids, loss), planned: unfilledSumOfGroups(breakouts) },
+    { exits: others, turns: inTurn(others, breakouts, profit), planned: unfilledSumOfGroups(bids) },
+  ] as const;
 }
 
-const exitsWithoutRoom = <O extends AnyOpenOrder>(orders: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] =>
-  waysOf(orders, entries, orders[0]!.order).flatMap(({ exits, ...course }) => exitsFindingTooLittle(exits, { held, ...course }));
+/** Whether exits came with an order that has filled: they are for none that is yet to fill. */
+const isForHeld = (exits: readonly AnyOpenOrder[]): boolean => exits.every((one) => one.entryHasEnded);
+
+/** The exits that find too little once the price has come to them. Of what is held, and what the price opens on its way, the first take their part first. */
+function exitsFindingTooLittle<O extends AnyOpenOrder>(turns: readonly Turn<O>[], held: Decimal, planned = zero): GroupWithRoom<O>[] {
+  const tooLarge: GroupWithRoom<O>[] = [];
+  let [whole, taken, takenOfHeld] = [held.add(planned), zero, zero];
+  for (const { group, size, opens } of turns) {
+    if (opens) {
+      whole = whole.add(size);
+      continue;
+    }
+    const room = isForHeld(group) ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
+    const isTooLarge = group.every(cannotOpenPosition)
+      ? (isForHeld(group) ? held : whole).lte(0) && !group.every((one) => one.endsWithPosition)
+      : size.gt(room);
+    const ended = isTooLarge ? zero : Decimal.min(size, room);
+    taken = taken.add(ended);
+    if (isForHeld(group)) takenOfHeld = takenOfHeld.add(ended);
+    if (isTooLarge) tooLarge.push({ group, room });
+  }
+  // Made smaller, they leave the others what these are for, if there is as much.
+  const rest = whole.sub(taken);
+  return rest.gt(0) ? tooLarge.map(({ group, room }) => ({ group, room: Decimal.min(room, rest) })) : tooLarge;
+}
+
+const exitsWithoutRoom = <O extends AnyOpenOrder>(exits: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] =>
+  waysOf(exits, entries, exits[0]!.order).flatMap(({ turns, planned }) => exitsFindingTooLittle(turns, held, planned));
 
 /** What was held, and the orders as they were for it, before a plan changed any of that. */
 export interface HeldBefore {
@@ -179,13 +167,16 @@ export function partsToCome<O extends AnyOpenOrder>(
   if (waiting.length === 0) return parts;
   const exitsIn = <Order extends AnyOpenOrder>(some: readonly Order[]) => [...ordersEnding(some, end), ...ordersReducing(some, end)];
   const waysBefore = waysOf(exitsIn(ordersBefore), [], end);
-  for (const [index, { exits, entries, way }] of waysOf(exitsIn(orders), waiting, end).entries()) {
-    const besidesHeld = Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(decimalOrZero(held)));
-    let taken = zero;
-    for (const { group, size, opened } of inTurnWithOpened(exits, entries, way)) {
-      const part = isForHeld(group) || group.some(isExitPair) ? zero : Decimal.min(size, Decimal.min(opened, besidesHeld).sub(taken));
-      for (const one of group) parts.set(one, part);
-      taken = taken.add(part);
+  for (const [index, { turns }] of waysOf(exitsIn(orders), waiting, end).entries()) {
+    let toCome = zero;
+    let besidesHeld = Decimal.max(0, unfilledSumOfGroups(waysBefore[index]!.exits).sub(decimalOrZero(held)));
+    for (const { group, size, opens } of turns) {
+      if (opens) toCome = toCome.add(size);
+      else {
+        const part = isForHeld(group) || group.some(isExitPair) ? zero : Decimal.min(size, toCome, besidesHeld);
+        [toCome, besidesHeld] = [toCome.sub(part), besidesHeld.sub(part)];
+        for (const one of group) parts.set(one, part);
+      }
     }
   }
   return parts;
@@ -230,15 +221,9 @@ export function positionAtExit(
   const others = openOrders.filter(
     (one) => holdingKey(one.contract) === holdingKey(contract) && (!one.orderId || one.orderId !== exit.orderId),
   );
-  const otherExits = others.filter(
-    (one) => one.order.action === order.action && !one.attachedTo && !one.opensPosition && !one.order.orderType?.startsWith('TRAIL'),
-  );
-  const bids = plainEntries(others, { contract, action: order.action });
-  const { exits, entries, way } = waysOf([...otherExits, exit], bids, order).find((one) => one.exits.includes(exit))!;
-  const turns = [
-    ...inTurn(entries, way).map((turn) => ({ ...turn, opens: true })),
-    ...inTurn(exits, way).map((turn) => ({ ...turn, opens: false })),
-  ].toSorted((one, other) => other.place - one.place);
+  const otherExits = others.filter((one) => mayEnd(one, order) && !one.order.orderType?.startsWith('TRAIL'));
+  const entries = plainEntries(others, { contract, action: order.action });
+  const { turns } = waysOf([...otherExits, exit], entries, order).find(({ exits }) => exits.includes(exit))!;
   let [quantity, avgCost] = [new Decimal(position.quantity), decimalIfSet(position.avgCost)];
   for (const { group, size, place, opens } of turns) {
     if (group.includes(exit)) break;
@@ -256,7 +241,6 @@ export function isOpenedBefore(
 ): boolean {
   if (!limitsLoss(stop.order.orderType)) return false;
   const [orders, end] = [[...openOrders, stop], { contract: stop.contract, action: stop.order.action }];
-  const stops = [...ordersEnding(orders, end), ...ordersReducing(orders, end)].filter((one) => isStop(one) || isAtMarket(one.order));
-  const entries = plainEntries(orders, end).filter((one) => !isStop(one));
-  return exitsFindingTooLittle(stops, { held: sizeToEnd(position, end), entries, way: end.action === 'BUY' ? 1 : -1 }).length === 0;
+  const [{ turns }] = waysOf([...ordersEnding(orders, end), ...ordersReducing(orders, end)], plainEntries(orders, end), end);
+  return exitsFindingTooLittle(turns, sizeToEnd(position, end)).length === 0;
 }
