@@ -75,5 +75,5 @@ test('the page has words for what keeps an order of the owner from going out', a
     const { status, body } = await service.get(`${pathOf('free')}/positions`);
     expect([status, plainWords(body.error ?? '')]).toEqual([503, 'The broker gives no answer, so this cannot be shown now.']);
   });
-  expect(await service.place('free')).toMatch(/^Nothing was sent, and nothing goes out by itself: free does not answer/);
+  expect(await service.place('free')).toMatch(/^Nothing was sent, and nothing goes out by itself: free did not answer/);
 });
