@@ -12,7 +12,7 @@ export const TRADING_UNREACHABLE = 'UTA unavailable';
 /** Some refusals have only a code: makes a sentence of it. */
 function refusalInWords(message: string): string {
   if (message === 'not_found') return 'It is no longer there.';
-  if (message === TRADING_UNREACHABLE) return 'Trading does not answer, and nothing was sent.';
+  if (message === TRADING_UNREACHABLE) return 'Trading did not answer, and nothing was sent.';
   return /^[a-z]+(_[a-z]+)+$/.test(message) ? `${readableName(message)}.` : message;
 }
 
