@@ -196,7 +196,22 @@ browserTest('while a broker is silent the owner reads in his own money what he h
   const row = page.getByRole('row', { name: /^SIE .*60 200.00 200.00 12,000.00/ });
   await row.getByRole('button', { name: 'Sell all SIE' }).waitFor();
   await eventually(async () => expect((await system.get(`/api/trading/uta/${id}/last-known`)).body.lastKnown).not.toBeNull());
+  const dialog = page.getByRole('dialog').last();
+  await row.getByRole('button', { name: 'SIE', exact: true }).click();
+  await dialog.getByLabel('Quantity').fill('60');
+  await dialog.getByLabel('Price').selectOption('Stop');
+  await dialog.getByLabel('Stop price').fill('180');
+  await dialog.getByRole('button', { name: 'Check the order' }).click();
+  await dialog.getByRole('button', { name: 'Sell on paper' }).waitFor();
   await gateway.stop();
+  // What could not be sent doesn't stay behind once he has left it.
+  await dialog.getByRole('button', { name: 'Sell on paper' }).click();
+  await dialog.getByText(/^Nothing was sent/).waitFor();
+  const waiting = async () => (await system.get(`/api/trading/uta/${id}/wallet/status`)).body.pendingMessage;
+  expect(await waiting()).toBe('Your own order');
+  await dialog.getByRole('button', { name: 'Not now' }).click();
+  await expect.poll(waiting).toBeNull();
+  await dialog.getByRole('button', { name: 'Not now' }).click();
   await page.getByText(/^Last known today, .* you can sell only at the broker itself\.$/).waitFor();
   // It is there, too, once the account has begun anew.
   await page.getByRole('button', { name: 'Reconnect' }).click();

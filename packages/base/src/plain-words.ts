@@ -92,7 +92,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(?:Nothing was sent: )?Account "(.*)" is offline(?: and reconnecting\. Try again shortly|\. Cannot execute trades)\.$/,
-    'Nothing was sent, and nothing goes out by itself: $1 did not answer. Its page shows when it is back.',
+    'Nothing was sent, and nothing goes out by itself: $1 did not answer. Send it again once it does.',
   ],
   [
     new RegExp(`^${notSent}Account "(.*)" is still connecting to the broker\\. Data will be available shortly\\.$`),
