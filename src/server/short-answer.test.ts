@@ -29,6 +29,12 @@ test.for<[what: string, answer: unknown, args: object, warning: RegExp | undefin
     {},
     /--all gives all of these, --limit up to 100\.$/,
   ],
+  [
+    'so has one that names a larger total',
+    { total: 31, runs },
+    {},
+    /runs: the first 11 of 30; .* --all gives all of these, --limit up to 100\.$/,
+  ],
   ['who asks for many gets them', rows(days), { limit: 400 }, undefined],
   ['a short answer stays', rows(days.slice(0, 5)), {}, undefined],
   ['a text that is no JSON stays', 'x'.repeat(9000), {}, undefined],

@@ -40,7 +40,8 @@ export function shortAnswer(tool: Tool, args: unknown, content: McpContentBlock[
 
 /** `--all` gives what the tool gave, which isn't everything where it ended at its own limit. */
 function restAdviceFor(tool: Tool, answer: unknown): string {
-  if (!isRecord(answer) || answer['hasMore'] !== true) return 'Add --all for everything.';
+  const endsBeforeTotal = (rows: unknown) => Array.isArray(rows) && isRecord(answer) && Number(answer['total']) > rows.length;
+  if (!isRecord(answer) || (answer['hasMore'] !== true && !Object.values(answer).some(endsBeforeTotal))) return 'Add --all for everything.';
   const { limit } = (toolInputSchema(tool)['properties'] ?? {}) as { limit?: { maximum?: number } };
   const most = limit?.maximum;
   const more = most === undefined || most === Number.MAX_SAFE_INTEGER ? 'a higher --limit more' : `--limit up to ${most}`;
