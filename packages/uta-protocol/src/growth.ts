@@ -12,6 +12,7 @@ import {
   positionOf,
   signedSize,
   unfilledQuantity,
+  waitsForTrigger,
   type HeldPosition,
   type WaitingOrder,
 } from './holding.ts';
@@ -105,6 +106,15 @@ export function newObligationsBy(
 ): NewObligation[] {
   const { situation } = course;
   if (situation.positions === undefined) return [];
+  if (operation.action === 'modifyOrder' && resultingOrder && isPlainSale(resultingOrder)) {
+    // It is decided on anew: since it was placed, some of what it sells may have been called away.
+    const withoutIt = (some: Situation) => ({ ...some, orders: some.orders?.filter(({ orderId }) => orderId !== operation.orderId) });
+    course.update(withoutIt(situation));
+    const sale = { ...resultingOrder, action: 'placeOrder', addsQuantity: true } as const;
+    const added = newObligationsBy(course, sale, sale, { heldBefore, others, beside: withoutIt(beside), before: withoutIt(before) });
+    course.update(situation);
+    return added;
+  }
   // Who cancels a purchase may take back what was to cover them.
   const uncoveredBefore = (one: NewObligation) =>
     operation.action === 'placeOrder' ? stillUncovered(course.positions, heldBefore, one) : 0;
@@ -125,6 +135,10 @@ export function newObligationsBy(
     .map((one, index) => ({ ...one, earlier: Decimal.max(one.earlier, uncoveredBefore(one), ...soldBefore.map((all) => all[index]!)) }))
     .filter(({ quantity, earlier }) => quantity.gt(earlier)); // else only the cover has a worse strike
 }
+
+/** Whoever moves a stop was told with that what it may sell. */
+const isPlainSale = ({ contract, order }: ResultingOrder): boolean =>
+  order.action === 'SELL' && !contract.right && !waitsForTrigger(order.orderType);
 
 /** How much had no cover before a commit, of what is still written. What the commit has bought since is for the options that it writes. */
 function stillUncovered(

@@ -1647,6 +1647,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: .* Buy back AAPL call 90 2030-02-15 first\.$/,
   ],
   [
+    'a sale that is made smaller, to what is left after some shares were called away',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '200' } }],
+    { held: [holding(200), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', 300, limit(105))] },
+    /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: .* Buy back AAPL call 90 2030-02-15 then\.$/,
+  ],
+  [
     'half of the shares for a written call',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '50' } }],
     { held: [heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 100, limit(95))] },
