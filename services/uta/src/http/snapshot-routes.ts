@@ -22,7 +22,7 @@ export function snapshotRoutes(context: UTARouteContext) {
     .get('/uta/:id/last-known', async (c) => {
       const account = accountOf(context, c);
       const [snapshot] = (await snapshotService.pastOf(account, { limit: 1 })).snapshots;
-      return answer({ lastKnown: snapshot ? lastKnownOf({ git: account.git, snapshot }) : null });
+      return answer({ lastKnown: snapshot ? lastKnownOf(account, snapshot) : null });
     })
     .get('/snapshots/equity-curve', async (c) => {
       const limit = limitOf(c, 200);
@@ -38,7 +38,7 @@ export function snapshotRoutes(context: UTARouteContext) {
       const points = equityCurve(accounts, new Map(rates), stepMs);
       if (Number.isNaN(start)) return answer({ points });
       const lastWorths = accounts.flatMap(({ id, snapshots: [snapshot] }, index) =>
-        snapshot ? [[id, lastWorthOf({ git: running[index]!.git, snapshot })] as const] : [],
+        snapshot ? [[id, lastWorthOf(running[index]!, snapshot)] as const] : [],
       );
       return answer({ points: withoutHalfRead(points, accounts, stepMs), lastWorths: Object.fromEntries(lastWorths) });
     });

@@ -406,7 +406,7 @@ test('an account that was led from paper to real money has no paper money in its
   expect((await curveOfDay(opened)).map(({ equity }) => equity)).toEqual(['4', '2']);
 });
 
-test('what an account had is told without its broker: by its last snapshot, and by what was carried out since', async () => {
+test('what an account had is told without its broker: by its last snapshot, and by what was carried out or told since', async () => {
   const broker = new MockBroker({ id: 'sim' });
   await using opened = await openApp([broker]);
   const { call, snapshotService } = opened;
@@ -429,6 +429,10 @@ test('what an account had is told without its broker: by its last snapshot, and 
   expect(await lastKnown()).toMatchObject({
     lastKnown: { account: { baseCurrency: 'USD', netLiquidation: '100020' }, positions: [{ quantity: '2', marketPrice: '120' }] },
   });
+  // What a page has shown since is no older.
+  broker.externalDeposit({ nativeKey: 'SOL', quantity: 3 });
+  await call('GET', 'trading/uta/sim/account');
+  expect(await lastKnown()).toMatchObject({ lastKnown: { positions: [{ quantity: '2' }, { quantity: '3' }] } });
 });
 
 test('coins from before have no gain while their broker is silent either', async () => {

@@ -74,6 +74,8 @@ export class AccountReader {
   /** When all positions were asked for last, and what was held. */
   #positionsToldAt = -Infinity;
   #lastSizes: string | undefined;
+  /** What the broker has told last of all the account, for while it is silent. */
+  lastTold: { at: string; account: AccountInfo; positions: readonly Position[] } | undefined;
   readonly #options: AccountReaderOptions;
   readonly #answers = new Map<string, SharedAnswer>();
   readonly #cancelledAt = new Map<string, number>();
@@ -128,8 +130,12 @@ export class AccountReader {
       this.#callForSubAccount(subAccountId, () => this.#options.broker.getAccount(subAccountId)),
       this.getPositions(subAccountId),
     ]);
-    if (subAccountId === undefined) this.#options.holdings.noteCash(account);
-    return withOpenGains(account, positions);
+    const told = withOpenGains(account, positions);
+    if (subAccountId === undefined) {
+      this.#options.holdings.noteCash(account);
+      this.lastTold = { at: new Date(this.#options.clock.now()).toISOString(), account: told, positions };
+    }
+    return told;
   }
 
   async #readPositions(subAccountId: string | undefined): Promise<Position[]> {

@@ -1,12 +1,12 @@
-// What an account had when its broker told it last, for as long as that is silent. Only files are asked, so a restart forgets nothing.
+// What an account had when its broker told it last, for as long as that is silent. After a restart the files know it.
 import { Contract } from '@corvask/ibkr/contract.ts';
 import type { AccountInfo, Position } from '@corvask/uta-protocol/broker.ts';
-import type { GitState } from '@corvask/uta-protocol/ledger.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { jsonFormOf, lastKnownState, tellsAccount } from '../git/commit-record.ts';
 import type { TradingGit } from '../git/trading-git.ts';
 import { addCosts, withOpenGains, type CostLedger } from '../wallet-positions.ts';
+import type { AccountReader } from '../account-reader.ts';
 import type { AccountSnapshot } from './account-snapshot.ts';
 
 export interface LastWorth {
@@ -18,15 +18,18 @@ export interface LastKnown extends LastWorth {
   positions: JsonForm<Position>[];
 }
 
-interface Source {
+interface Account {
   git: CostLedger & Pick<TradingGit, 'exportState'>;
-  /** The newest one. */
-  snapshot: AccountSnapshot;
+  reader: Pick<AccountReader, 'lastTold'>;
 }
 
-/** The account after what was carried out since the snapshot. The ledger keeps what the broker has told, which knows no cost of coins. */
-function laterStateOf({ git, snapshot }: Source): (LastWorth & Pick<GitState, 'positions'>) | undefined {
+/** The account as it was told since the snapshot. Of what was carried out the ledger keeps what the broker has told, which knows no cost of coins. */
+function laterStateOf(
+  { git, reader: { lastTold } }: Account,
+  snapshot: AccountSnapshot,
+): (LastWorth & { positions: readonly Position[] }) | undefined {
   const newest = git.exportState().commits.findLast(tellsAccount);
+  if (lastTold && [snapshot, newest].every((one) => !one || one.timestamp <= lastTold.at)) return lastTold;
   if (newest === undefined || newest.timestamp <= snapshot.timestamp) return undefined;
   const { positions: told, pendingOrders: _, accountNumber: __, ...sums } = newest.stateAfter;
   const positions = told.map((position) => ({ ...position }));
@@ -34,19 +37,19 @@ function laterStateOf({ git, snapshot }: Source): (LastWorth & Pick<GitState, 'p
   return { at: newest.timestamp, account: withOpenGains({ baseCurrency: snapshot.account.baseCurrency, ...sums }, positions), positions };
 }
 
-export function lastWorthOf(source: Source): LastWorth {
-  const { timestamp, account } = source.snapshot;
-  const later = laterStateOf(source);
-  return later ? { at: later.at, account: later.account } : { at: timestamp, account };
+/** `snapshot` is the newest one. */
+export function lastWorthOf(account: Account, snapshot: AccountSnapshot): LastWorth {
+  const later = laterStateOf(account, snapshot);
+  return later ? { at: later.at, account: later.account } : { at: snapshot.timestamp, account: snapshot.account };
 }
 
-export function lastKnownOf(source: Source): LastKnown {
-  const later = laterStateOf(source);
-  return { ...lastWorthOf(source), positions: later ? jsonFormOf(later.positions) : positionsIn(source) };
+export function lastKnownOf(account: Account, snapshot: AccountSnapshot): LastKnown {
+  const later = laterStateOf(account, snapshot);
+  return { ...lastWorthOf(account, snapshot), positions: later ? jsonFormOf(later.positions) : positionsIn(account, snapshot) };
 }
 
 /** A snapshot has only the ids of instruments: what they are knows the ledger. */
-function positionsIn({ git, snapshot }: Source): JsonForm<Position>[] {
+function positionsIn({ git }: Account, snapshot: AccountSnapshot): JsonForm<Position>[] {
   const contracts = new Map(lastKnownState(git.exportState().commits).positions.map(({ contract }) => [contract.nerithId, contract]));
   return snapshot.positions.map(({ nerithId, secType = '', multiplier = '1', ...told }) => {
     const symbol = parseNerithId(nerithId)?.nativeKey ?? nerithId;
