@@ -49,6 +49,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   obligations: readonly NewObligation[];
   /** For how many it writes options on which bought ones only limit the loss. */
   sharesOfSpread: Decimal | undefined;
+  /** Another purchase beside it has one. */
+  lacksStop: boolean;
   /** The smallest quantity that is traded. */
   quantityStep: string | undefined;
 }
@@ -90,6 +92,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     quantityStep,
     obligations,
     sharesOfSpread,
+    lacksStop,
     quantity,
   } = warned;
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
@@ -114,6 +117,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     farLimitWarning(warned, formats),
     lateStopWarning(warned, formats),
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
+    lacksStop && 'It has no stop loss.',
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
     sharesOfSpread?.gt(0) && operation.action === 'placeOrder' && spreadWarning(operation.contract, sharesOfSpread, formats),

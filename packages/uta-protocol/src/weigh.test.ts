@@ -501,6 +501,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Another order has filled in part, and brings exits .*: Buy 10 SOL .* Cancel this one then, or together they open a new position\.$/,
     ...(isTold ? ([] as const) : (['missing'] as const)),
   ]),
+  ...(
+    [
+      ['beside one with a stop', addingWithStop(80), true],
+      ['beside its own stop', placing('SELL', 5, stop(80)), false],
+    ] as const
+  ).map(([where, other, isTold]): [string, object[], Account, RegExp, 'missing'?] => [
+    `a purchase without a stop ${where}`,
+    [other, placing('BUY', 5)],
+    {},
+    /^Buy 5 AAPL .*: It has no stop loss\.$/,
+    ...(isTold ? ([] as const) : (['missing'] as const)),
+  ]),
   [
     'two targets that together end a perpetual beside a stop that could open a position',
     [placing('SELL', 2, limit(110), perpetual), placing('SELL', 3, limit(120), perpetual)],

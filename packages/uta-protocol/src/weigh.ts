@@ -236,6 +236,7 @@ export class Weighing {
       quantityStep,
       obligations,
       sharesOfSpread: operation.action === 'placeOrder' ? this.#sharesOfSpread(operation) : undefined,
+      lacksStop: operation.action === 'placeOrder' && position?.side !== 'short' && this.#lacksStop(operation),
     };
     this.#weighed.push({ ...weighed, warnings: orderWarnings(warned, terms) });
     if (verdict.says === 'no' || filledMeanwhile !== undefined) return;
@@ -457,6 +458,15 @@ export class Weighing {
     const held = positionsAfterFill(heldBefore, trade);
     if (positionOf(held, contract)?.side !== 'short') return undefined;
     return obligationOf(held, contract.symbol, right).spread.sub(obligationOf(heldBefore, contract.symbol, right).spread);
+  }
+
+  /** Whether something is bought without a stop, while another purchase of the same commit has one. */
+  #lacksStop(purchase: Extract<JsonOperation, { action: 'placeOrder' }>): boolean {
+    if (purchase.order.action !== 'BUY' || purchase.contract.right || purchase.tpsl?.stopLoss) return false;
+    const others = this.#operations.flatMap((one) => (one.action === 'placeOrder' && one !== purchase ? one : []));
+    const isItsStop = ({ contract, order }: (typeof others)[number]) =>
+      order.action === 'SELL' && limitsLoss(order.orderType) && holdingKey(contract) === holdingKey(purchase.contract);
+    return others.some(({ order, tpsl }) => order.action === 'BUY' && tpsl?.stopLoss) && !others.some(isItsStop);
   }
 
   /** Whether a stop for all that a sale opens comes with the same commit, or waits and is for more than is short. A sale may end a position first. */
