@@ -107,7 +107,7 @@ export function newObligationsBy(
   const { situation } = course;
   if (situation.positions === undefined) return [];
   if (operation.action === 'modifyOrder' && resultingOrder && isPlainSale(resultingOrder)) {
-    // It is decided on anew: since it was placed, some of what it sells may have been called away.
+    // It is decided on anew: since it was placed, some of the shares may have gone.
     const withoutIt = (some: Situation) => ({ ...some, orders: some.orders?.filter(({ orderId }) => orderId !== operation.orderId) });
     course.update(withoutIt(situation));
     const sale = { ...resultingOrder, action: 'placeOrder', addsQuantity: true } as const;
@@ -137,8 +137,7 @@ export function newObligationsBy(
 }
 
 /** Whoever moves a stop was told with that what it may sell. */
-const isPlainSale = ({ contract, order }: ResultingOrder): boolean =>
-  order.action === 'SELL' && !contract.right && !waitsForTrigger(order.orderType);
+const isPlainSale = ({ order }: ResultingOrder): boolean => order.action === 'SELL' && !waitsForTrigger(order.orderType);
 
 /** How much had no cover before a commit, of what is still written. What the commit has bought since is for the options that it writes. */
 function stillUncovered(

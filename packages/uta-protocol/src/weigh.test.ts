@@ -1763,7 +1763,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a call without cover whose order is changed to 3',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '3' } }],
     { orders: [waitingOrder('1', 'SELL', 1, limit(3), { contract: call })] },
-    /^In all, you may have to deliver 300 AAPL for 27000.00 USD, /,
+    /^You may have to deliver 300 AAPL for 27000.00 USD, /,
+  ],
+  [
+    'a lower price for calls of which some have lost their shares while they wait',
+    [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '2' } }],
+    { held: [holding(300)], orders: [waitingOrder('1', 'SELL', 5, limit(3), { contract: call })] },
+    /^You may have to deliver 200 AAPL for 18000.00 USD, /,
   ],
   [
     'one more put',
