@@ -48,13 +48,13 @@ const cancellationWarnings = (account: Opened['account'], orderId: string) => wa
 
 const uncoveredCall = [
   'A written option can cost more than planned: AAPL call 110 2030-01-18',
-  'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. This ends once you have bought the option back',
+  'You may have to deliver 100 AAPL for 11000.00 USD, which you don’t hold: if the price rises, you lose, without any limit. This ends once you have bought them, or the option back',
 ];
 
 /** Nobody but the owner knows which of them he wants. */
 const oneOfBothCalls = [
   `${uncoveredCall[0]} and AAPL call 100 2030-01-18`,
-  uncoveredCall[1]!.replace('bought the option back', 'bought back what you don’t want of that'),
+  uncoveredCall[1]!.replace('bought them, or the option back', 'bought back what you don’t want of that'),
 ];
 
 const uncoveredSale = [

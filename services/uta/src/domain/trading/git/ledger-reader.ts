@@ -46,6 +46,7 @@ const maxChanges = 3;
 const rollMs = 90_000;
 const uncoveredAdvice = {
   nothing: 'This ends once you have bought the option back',
+  cover: 'This ends once you have bought them, or the option back',
   purchase: 'The purchase that ends this still waits for its price',
   sale: 'Cancel the order for it, unless you want that',
   several: 'This ends once you have bought back what you don’t want of that',
@@ -274,7 +275,8 @@ export class LedgerReader {
         const terms = { right, ...obligation, contract: contracts[0]! };
         const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
         const isOver = contracts.every((one) => hasExpired(one, now));
-        const advice = isOver ? 'over' : waitsFor === 'nothing' && contracts.length > 1 ? 'several' : waitsFor;
+        const ways = contracts.length > 1 ? 'several' : right === 'C' && !contracts[0]!.isCashSettled ? 'cover' : 'nothing';
+        const advice = isOver ? 'over' : waitsFor === 'nothing' ? ways : waitsFor;
         const operations = [`${names} → ${words}. ${uncoveredAdvice[advice]}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
       });
