@@ -15,7 +15,7 @@ import { every, get, LATER, post, queryClient, SOON, StartingError, tradingHasSt
 import { joinedReader } from './joined-reader.ts';
 import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
-import { pageLocale, quotedText } from './format.ts';
+import { moment, pageLocale, quotedText } from './format.ts';
 import type { FormSchema } from './schema-fields.tsx';
 import { useGet } from './use-get.ts';
 import { accountState } from './waiting-lines.ts';
@@ -291,6 +291,9 @@ export async function readTrades(accountId: string, limit: number, before?: stri
 
 /** When it was filled: the ledger may have learned of it hours later, such as after a night without this computer. */
 export const tradeTime = ({ timestamp, filledAt = timestamp }: TradeHistoryEntry): number => Date.parse(filledAt);
+/** Of what has filled while the computer was off, a broker may have forgotten the time with the price. */
+export const tradeTimeWords = (trade: TradeHistoryEntry): string =>
+  `${trade.source === 'reconcile' || trade.price || trade.filledAt ? '' : 'known since '}${moment(tradeTime(trade))}`;
 
 /** Of a position that was turned round elsewhere, what has gone and what has come differ in nothing but their direction. */
 export const tradeKey = ({ timestamp, commitHash, orderId, side, contract, quantity, isShort }: TradeHistoryEntry): string =>
