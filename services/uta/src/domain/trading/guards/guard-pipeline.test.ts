@@ -117,6 +117,7 @@ test.for([
   ],
   ['a quantity of something not held', placeOperation('BUY', 51, 'MSFT'), {}, {}, tooLargeText('MSFT', '25.5', 25)],
   ['the same at the limit', placeOperation('BUY', 50, 'MSFT'), {}, {}, 'sent'],
+  ['a little more than the limit', cashOrder(2504, 'MSFT'), {}, {}, tooLargeText('MSFT', '25.1', 25)],
   ['a dearer limit', placeOperation('BUY', 50, 'MSFT', { lmtPrice: new Decimal(60) }), {}, {}, tooLargeText('MSFT', '30.0', 25)],
   [
     'a stop far above',
