@@ -389,15 +389,14 @@ test.for([
   ['is still to be read', [9, 0], [9], [18]],
   ['was read two minutes later', [9, 3], [9, 3 - 1 / 30], [18, 6 - 1 / 30]],
   ['is silent', [9, 3], [9], [18, 12]],
-] as const)(
-  'what one account has after a night is not added to what another had in the evening, which %s',
-  async ([, one, other, sums]) => {
-    await using opened = await openApp([lastingBroker('one')], [lastingBroker('other')]);
-    await saveSnapshots(opened.home.path('data/trading/one/snapshots'), [...one]);
-    await saveSnapshots(opened.home.path('data/trading/other/snapshots'), [...other]);
-    expect((await curveOfDay(opened)).map(({ equity }) => Number(equity))).toEqual(sums.map((sum) => expect.closeTo(sum, 5)));
-  },
-);
+  // Money may have gone from one to the other in between.
+  ['was read only before and after that', [24.5, 24.2, 23.9, 9, 8.8, 8.5], [24.5, 23.9, 9, 8.5], [49, 47.8, 18, 17]],
+] as const)('what one account has is not added to what another had before, which %s', async ([, one, other, sums]) => {
+  await using opened = await openApp([lastingBroker('one')], [lastingBroker('other')]);
+  await saveSnapshots(opened.home.path('data/trading/one/snapshots'), [...one]);
+  await saveSnapshots(opened.home.path('data/trading/other/snapshots'), [...other]);
+  expect((await curveOfDay(opened)).map(({ equity }) => Number(equity))).toEqual(sums.map((sum) => expect.closeTo(sum, 5)));
+});
 
 test('an account that was led from paper to real money has no paper money in its past, also of a release that did not note it', async () => {
   await using opened = await openApp([lastingBroker('led')]);

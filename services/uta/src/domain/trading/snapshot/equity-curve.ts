@@ -108,24 +108,30 @@ function ratesByStep(inOrder: readonly [string, ReadonlyMap<string, PastValue>][
 const inDollars = ({ netLiquidation }: AccountSnapshot['account'], rate: number): string =>
   Number.isFinite(Number(netLiquidation)) ? new Decimal(netLiquidation).mul(rate).toString() : netLiquidation;
 
-/** Without a snapshot, as while this computer sleeps. */
-const pauseMs = 60 * 60_000;
 /** All accounts are asked at once, and some take a minute. */
 const passMs = 2 * 60_000;
+/** Within this time an account that answers is read again. */
+export const nextPassMs = 60 * 60_000;
 
 /**
- * Without the points at which an account was still to be read after a pause: they add what others had by then to
- * what it had in the evening.
+ * Without the points at which an account was still to be read: they add what others had by then to what it had before, and money that has gone from one to
+ * the other would count twice, or not at all.
  */
 export function withoutHalfRead(points: readonly EquityPoint[], accounts: readonly AccountPast[], stepMs: number): EquityPoint[] {
-  return points.filter(({ timestamp, accounts: worths }, index) => {
-    const isAfterPause = Date.parse(timestamp) - Date.parse(points[index - 1]?.timestamp ?? timestamp) > pauseMs;
-    const end = Date.parse(timestamp) + stepMs;
-    const isReadNext = ({ id, snapshots }: AccountPast) => {
-      const next = snapshots.findLast((one) => one.timestamp >= timestamp);
-      const readAt = next ? Date.parse(next.timestamp) : Math.max(end, Date.now());
-      return id in worths && readAt >= end && readAt < end + passMs;
-    };
-    return !(isAfterPause && accounts.some(isReadNext));
+  const readings = accounts.map(({ id, snapshots }) => ({
+    id,
+    times: snapshots.map(({ timestamp }) => Date.parse(timestamp)).toReversed(),
+    nextIndex: 0,
+  }));
+  return points.filter(({ timestamp, accounts: worths }) => {
+    const start = Date.parse(timestamp);
+    const end = start + stepMs;
+    return !readings.some((one) => {
+      while (one.times[one.nextIndex]! < end) one.nextIndex += 1;
+      const [last = start, next] = [one.times[one.nextIndex - 1], one.times[one.nextIndex]];
+      // After a night, all are being read right now.
+      const isReadSoon = next === undefined ? start - last > nextPassMs && Date.now() < end + passMs : next < end + nextPassMs;
+      return one.id in worths && start - last > passMs && isReadSoon;
+    });
   });
 }
