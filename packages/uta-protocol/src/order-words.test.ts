@@ -234,6 +234,8 @@ test('a stop for whatever is held then names no quantity, and is known whole', (
   });
   const ofShort = { ...ofApp, order: { ...order, action: 'BUY' as const } };
   expect(operationWords({ action: 'cancelOrder', orderId: '7' }, { order: ofShort }).order).toMatch(/^Buy back all AAPL /);
-  const takeProfit = placing({ ...order, orderType: 'MIT', auxPrice: '120' });
-  expect(ordersSentence([takeProfit, ofApp], neutralFormats)).toMatch(/^Sell all AAPL .* once the price falls to 80.*, and 1 more$/);
+  const [takeProfit, another] = [{ orderType: 'MIT', auxPrice: '120' }, { auxPrice: '70' }].map((terms) => placing({ ...order, ...terms }));
+  expect(ordersSentence([takeProfit!, ofApp, another!], neutralFormats)).toMatch(
+    /^Sell all AAPL .* once the price falls to 80.*, and 1 more; Sell .* once the price rises to 120/,
+  );
 });

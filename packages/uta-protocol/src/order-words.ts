@@ -83,11 +83,11 @@ export function operationSentence(operation: WordedOperation, context?: WordsCon
 /** An order in one sentence, whatever an operation does with it. */
 export const orderSentence = (order: WordedBrokerOrder, formats = plainFormats): string => sentenceOf(orderWords(order, formats));
 
-/** Of each holding the first purchase and the first sale in words, stops before others, and how much the rest is for. */
-export const ordersSentence = (orders: readonly WordedOrder[], formats: NumberFormats): string =>
-  [...Map.groupBy(orders.toSorted(stopsFirst), ({ contract, order }) => `${order.action} ${holdingKey(contract)}`).values()]
-    .map((ofHolding) => holdingOrdersSentence(ofHolding, formats))
-    .join('; ');
+/** Of each holding the first purchase and the first sale in words, stops before others and by themselves, and how much the rest is for. */
+export const ordersSentence = (orders: readonly WordedOrder[], formats: NumberFormats): string => {
+  const kindOf = ({ contract, order }: WordedOrder) => `${order.action} ${limitsLoss(order.orderType)} ${holdingKey(contract)}`;
+  return [...Map.groupBy(orders.toSorted(stopsFirst), kindOf).values()].map((alike) => alikeOrdersSentence(alike, formats)).join('; ');
+};
 
 const stopsFirst = (one: WordedOrder, other: WordedOrder): number =>
   Number(limitsLoss(other.order.orderType)) - Number(limitsLoss(one.order.orderType));
@@ -96,7 +96,7 @@ const stopsFirst = (one: WordedOrder, other: WordedOrder): number =>
 export const ordersToCancelText = (orders: readonly OpenOrder[]): string =>
   `${orders.map(({ contract, order }) => orderSentence({ contract, order: toWire(order) })).join('; ')} (${orders.map(({ orderId }) => orderId).join(', ')})`;
 
-function holdingOrdersSentence([first, ...others]: readonly WordedOrder[], formats: NumberFormats): string {
+function alikeOrdersSentence([first, ...others]: readonly WordedOrder[], formats: NumberFormats): string {
   if (first === undefined) return '';
   if (others.length === 0) return orderSentence(first, formats);
   const { secType, symbol } = first.contract;

@@ -1107,7 +1107,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(3), contract: perpetual }],
       orders: [stop(90), limit(110)].map((terms, index) => waitingOrder(`${index}`, 'SELL', 3, terms, { contract: perpetual })),
     },
-    /, and 1 more for 3 SOL\.$/,
+    /once the price falls to 90 .*; Sell 3 SOL perpetual .* at 110 USDT or more/,
   ],
   [
     'a purchase beside the stop for what is held',
