@@ -81,6 +81,10 @@ test.each([
   [chooseAccount(['U1'], { port: 7497 }) as string, 'U1 is an account with real money. To use it, enter this number as “Account id”'],
   [chooseAccount(['U1', 'U2'], { port: 7496 }) as string, 'You have several accounts there: U1, U2. Enter the one to use as “Account id”'],
   [
+    '[guard:max-position-size] What is held could not be read, so the size of the position is not known',
+    'Your own limit stopped it, since nobody knew how large the position would be. What is held could not be read.',
+  ],
+  [
     '[guard:cooldown] Cooldown active for AAPL: 588s remaining',
     'Your own limit stopped it: the next order for AAPL is allowed 10 minutes later.',
   ],

@@ -126,6 +126,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^What is sold covers options written for ([^,]*)(?:, which .*)?\. Buy back the written ones first$/,
     'Your own limit stopped it: what was to be sold covers options that are written for $1. Buy those back first, or sell it yourself.',
   ],
+  [
+    /^(.*), so the size of the position is not known$/s,
+    'Your own limit stopped it, since nobody knew how large the position would be. $1.',
+  ],
   // Read hours later, too.
   [/^Cooldown active for (.*): (\d+)s remaining$/, 'Your own limit stopped it: the next order for $1 is allowed $2 seconds later.'],
   [/^Cooldown active for (.*) until (.*)$/, 'Your own limit stopped it: the next order for $1 is allowed from $2 on.'],
