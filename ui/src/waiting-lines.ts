@@ -58,7 +58,7 @@ export function accountState({ health }: Pick<Account, 'health'>): AccountState 
 /** Why something of an account is missing: the end of a sentence that begins with its name. */
 export function accountClause(account: Pick<Account, 'health'>): string {
   const { words, dot, isRefused } = accountState(account);
-  if (dot !== 'wrong') return dot === 'rest' ? words : 'could not be read just now';
+  if (dot !== 'wrong') return dot === 'rest' ? words : 'is being read again';
   return isRefused ? `is ${words}` : words;
 }
 
