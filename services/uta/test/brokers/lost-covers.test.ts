@@ -506,7 +506,7 @@ test.for([
     const reasons = toldBy(opened).map(([, reason]) => reason);
     expect(reasons).toEqual(size ? [expect.stringMatching(`deliver ${size} .* still waits`)] : []);
   }
-  expect(account.git.commitCount).toBe(commitCount + told.length); // hundreds of parts that change no cover leave no trace
+  expect(account.git.commitCount).toBe(commitCount + (told.length || 1)); // hundreds of parts that change no cover leave one trace
 });
 
 test('an order that fills part by part is never told to be for too much, also where a page has listed the orders a moment ago', async () => {

@@ -598,7 +598,9 @@ test('an order that fills as much between every two looks is told as no change, 
     await look();
   }
   expect(toldBy(account)).toBeUndefined();
-  expect(account.git.tradeHistory()).toMatchObject([{ source: 'order', quantity: '100' }]);
+  const trades = account.git.tradeHistory();
+  expect(new Set(trades.map(({ source }) => source))).toEqual(new Set(['order']));
+  expect(Decimal.sum(...trades.map(({ quantity = 0 }) => quantity))).toEqual(new Decimal(100));
 });
 
 test('a position that was closed elsewhere is told as it was, though he has bought anew before anybody looked', async () => {

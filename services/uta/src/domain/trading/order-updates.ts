@@ -25,7 +25,7 @@ export interface OrderUpdatesOptions {
 const minute = 60_000;
 
 /** So long after an order that goes on has filled a part the ledger hears of that, and so long after that of all further ones together. */
-const firstPartMs = 5 * minute;
+const firstPartMs = minute;
 const furtherPartsMs = 30 * minute;
 
 /** For so long a list may still hold an order that has ended. */
