@@ -212,11 +212,11 @@ browserTest('while a broker is silent the owner reads in his own money what he h
   await dialog.getByRole('button', { name: 'Not now' }).click();
   await expect.poll(waiting).toBeNull();
   await dialog.getByRole('button', { name: 'Not now' }).click();
-  await page.getByText(/^Last known today, .* you can sell only at the broker itself\.$/).waitFor();
+  await page.getByText(/^Last known today, .* you can trade only at the broker itself\.$/).waitFor();
   // It is there, too, once the account has begun anew.
   await page.getByRole('button', { name: 'Reconnect' }).click();
   await page.reload();
-  await page.getByText(/^Last known today, .* you can sell only at the broker itself\.$/).waitFor();
+  await page.getByText(/^Last known today, .* you can trade only at the broker itself\.$/).waitFor();
   await row.waitFor();
   expect(await row.getByRole('button').count()).toBe(0);
   expect(await page.getByRole('main').innerText()).not.toContain('USD');

@@ -32,7 +32,7 @@ export function Positions({ account }: { account: Account }) {
       {lastKnown ? (
         <>
           <p class="small needs">
-            Last known {moment(Date.parse(lastKnown.at))}. Until {account.label} answers again, you can sell only at the broker itself.
+            Last known {moment(Date.parse(lastKnown.at))}. Until {account.label} answers again, you can trade only at the broker itself.
           </p>
           {lastKnown.positions.length === 0 ? (
             <p class="quiet">No positions.</p>
