@@ -53,8 +53,8 @@ export function outcomeWords(
     case 'cancelled':
       if (result.isReplaced) return `goes on as the changed order${fill ? `, after it had filled ${fill}` : ''}`;
       if (result.isExpired || result.isMissed) {
-        const validity = result.isMissed ? 'for that moment' : 'until that day';
-        return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: it was valid ${validity} only`;
+        const reason = result.isMissed ? 'it was valid for that moment only' : 'its last day is over';
+        return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: ${reason}`;
       }
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
     case 'rejected':
