@@ -1664,6 +1664,25 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(200), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', 300, limit(105))] },
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: .* Buy back AAPL call 90 2030-02-15 then\.$/,
   ],
+  ...(
+    [
+      ['of a bought call, beside its stop', 1, { ocaGroup: 'exits' }, { contract: call }, []],
+      ['of shares that wait to be bought', 100, {}, { attachedTo: 'entry' }, []],
+      ['of the same, while what covers a call is on sale', 100, {}, { attachedTo: 'entry' }, [waitingOrder('2', 'SELL', 100, limit(130))]],
+    ] as const
+  ).map(([what, quantity, terms, more, others]): [string, object[], Account, RegExp, 'missing'] => [
+    `another price for the profit ${what}`,
+    [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '120' } }],
+    {
+      held: quantity === 1 ? [heldOption(1, call)] : [holding(100), heldOption(1, call, 'short')],
+      orders: [
+        ...[stop(50), limit(115)].map((price, index) => waitingOrder(`${index}`, 'SELL', quantity, { ...price, ...terms }, more)),
+        ...others,
+      ],
+    },
+    /you may have to deliver/i,
+    'missing',
+  ]),
   [
     'half of the shares for a written call',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '50' } }],
