@@ -503,14 +503,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ]),
   ...(
     [
-      ['beside one with a stop', addingWithStop(80), true],
-      ['beside its own stop', placing('SELL', 5, stop(80)), false],
+      ['and any for it', [placing('BUY', 5)], [], true],
+      ['and followed by its own', [placing('BUY', 5), placing('SELL', 5, stop(80))], [], false],
+      ['and beside one that waits for more than is held', [placing('BUY', 5)], [waitingOrder('1', 'SELL', 7, stop(80))], false],
+      ['of the money for another one', [placing('BUY', 5, {}, instrument('EUR', { secType: 'CASH' }))], [], false],
     ] as const
-  ).map(([where, other, isTold]): [string, object[], Account, RegExp, 'missing'?] => [
-    `a purchase without a stop ${where}`,
-    [other, placing('BUY', 5)],
-    {},
-    /^Buy 5 AAPL .*: It has no stop loss\.$/,
+  ).map(([what, operations, orders, isTold]): [string, object[], Account, RegExp, 'missing'?] => [
+    `a purchase without a stop ${what}`,
+    [addingWithStop(80), ...operations],
+    { held: [holding(2)], orders: [...orders] },
+    /^Buy 5 (?:AAPL|EUR) .*: It has no stop loss\.$/,
     ...(isTold ? ([] as const) : (['missing'] as const)),
   ]),
   [
