@@ -32,6 +32,10 @@ export const isCounterpart = (operation: LimitedOperation['operation'], earlier:
 
 export const secondsRemaining = (seconds: number): string => `: ${seconds}s remaining`;
 
+/** 30.04% is more than a limit of 30%, and has to read so, to a tenth of a percent. */
+export const shareToRead = (share: Decimal, limit: Decimal): Decimal =>
+  share.gt(limit) && share.toDP(3).lte(limit) ? share.toDP(3, Decimal.ROUND_UP) : share;
+
 type LimitCheck = (options: Record<string, unknown> | undefined, limited: LimitedOperation) => LimitAnswer;
 
 const allowed = { says: 'yes' } as const;
@@ -47,11 +51,9 @@ const limitChecks: Record<LimitType, LimitCheck> = {
       const buyBack = 'Buy back the written ones first';
       if (typeof share === 'string')
         return { says: 'unknown', reason: by === 'uncovering' ? `${uncovering}. ${buyBack}` : share, isWayOut: by === 'outliving' };
-      const percent = share.after.mul(100);
-      if (percent.lte(maxPercent) || share.after.lte(share.otherwise)) return allowed;
-      // 30.04 is more than 30, and has to read so.
-      const shown = percent.toDP(1).gt(maxPercent) ? percent.toFixed(1) : percent.toFixed(1, Decimal.ROUND_UP);
-      const size = `${shown}% of equity (limit: ${maxPercent.toFixed()}%)`;
+      const limit = maxPercent.div(100);
+      if (share.after.lte(limit) || share.after.lte(share.otherwise)) return allowed;
+      const size = `${shareToRead(share.after, limit).mul(100).toFixed(1)}% of equity (limit: ${maxPercent.toFixed()}%)`;
       if (by === 'uncovering') return { says: 'no', reason: `${uncovering}, which would come to ${size}. ${buyBack}` };
       if (by === 'outliving')
         return { says: 'no', reason: `Orders that wait for ${symbol} would then open a position of ${size}. Cancel them first` };

@@ -182,6 +182,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'Share of this account 5000.0% after this order, over your limit of 25.0%',
   ],
   [
+    'a little more than the limit',
+    [placing('BUY', 25, { lmtPrice: '100.1', orderType: 'LMT' })],
+    { percent: 25 },
+    'Share of this account 25.1% after this order, over your limit of 25.0%',
+  ],
+  [
     'a purchase beside one that waits',
     [placing('BUY', 1)],
     { orders: [waitingOrder('1', 'BUY', 1, limit(100))] },

@@ -4,6 +4,7 @@ import type { Decimal } from 'decimal.js';
 import type { BrokerOrder } from './account-readings.ts';
 import { decimalIfSet, endingSide, limitsLoss } from './holding.ts';
 import type { WalletStatus } from './ledger.ts';
+import { shareToRead } from './limit-answer.ts';
 import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { capitalize, quoted } from './one-line.ts';
@@ -128,7 +129,8 @@ export function shareWords(
   const terms = [includesOpenOrders ? 'at worst, with orders that wait' : 'after this order'];
   if (countsWritten) terms.push('written options counted at what they may cost');
   if (limit) terms.push(`${isOverLimit ? 'over your limit of' : 'your limit'} ${part(limit.toNumber())}`);
-  const size = [...(before.gt(0.0005) ? [before] : []), after].map((one) => part(one.toNumber())).join(' → ');
+  const toRead = limit ? shareToRead(after, limit) : after;
+  const size = [...(before.gt(0.0005) ? [before] : []), toRead].map((one) => part(one.toNumber())).join(' → ');
   return { size, terms, isOverLimit };
 }
 
