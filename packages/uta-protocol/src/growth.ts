@@ -352,7 +352,7 @@ function obligationsAddedBy(
       blamed.map(({ contract }) => contract),
       before.quantity,
     );
-    const bought = boughtInCommit(course, inCommit);
+    const bought = boughtBeside(course, inCommit, replaced);
     const onceBought = obligationWith((one) => sizeBeside(one).add(bought.get(one) ?? 0));
     const cover = isOnSale ? 'onSale' : onceBought.quantity.lte(before.quantity) ? 'yetToBuy' : undefined;
     return [{ right, quantity, earlier: before.quantity, price, contract: (written[0] ?? own).contract, uncovered, cover }];
@@ -360,12 +360,17 @@ function obligationsAddedBy(
 }
 
 /**
- * What purchases of the same commit bring that are yet to go out, or may have to wait for their price: the broker hasn't named them yet, or the commit
- * changes them.
+ * What purchases bring on which the owner counts: the other half of a roll that waits already, and those of the same commit that are yet to go out, or may
+ * have to wait for their price. The broker hasn't named these yet, or the commit changes them.
  */
-function boughtInCommit(course: WorstCourse, others: readonly JsonOperation[]): ReadonlyMap<Holding, Decimal> {
+function boughtBeside(
+  course: WorstCourse,
+  others: readonly JsonOperation[],
+  replaced: WaitingOrder | undefined,
+): ReadonlyMap<Holding, Decimal> {
   const changed = new Set(others.map((one) => one.action === 'modifyOrder' && one.orderId));
-  const waiting = course.situation.orders?.filter(({ orderId }) => orderId === '' || changed.has(orderId)) ?? [];
+  const isBeside = (one: WaitingOrder) => one.isCountedOn || one.orderId === '' || changed.has(one.orderId);
+  const waiting = course.situation.orders?.filter((one) => one !== replaced && isBeside(one)) ?? [];
   const nextOrders = others.flatMap((one) => {
     const order = one.action === 'closePosition' ? closingOrder(one, course.positions) : one;
     return order && 'order' in order ? order : [];

@@ -1793,6 +1793,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 300 AAPL for 27000.00 USD, /,
   ],
   [
+    'a lower price for the new call of a roll, whose purchase waits, too',
+    [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '2' } }],
+    {
+      held: [holding(100), heldOption(1, inJanuary(90), 'short')],
+      orders: [
+        waitingOrder('1', 'SELL', 1, limit(3), { contract: call }),
+        waitingOrder('2', 'BUY', 1, limit(1), { contract: inJanuary(90), isCountedOn: true }),
+      ],
+    },
+    /^Unless the purchase beside it is filled, you may have to deliver 100 AAPL /,
+  ],
+  [
     'a lower price for calls of which some have lost their shares while they wait',
     [{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '2' } }],
     { held: [holding(300)], orders: [waitingOrder('1', 'SELL', 5, limit(3), { contract: call })] },
