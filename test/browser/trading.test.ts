@@ -211,6 +211,8 @@ browserTest('while a broker is silent the owner reads in his own money what he h
   expect(await waiting()).toBe('Your own order');
   await dialog.getByRole('button', { name: 'Not now' }).click();
   await expect.poll(waiting).toBeNull();
+  const [newest] = (await system.get(`/api/trading/uta/${id}/wallet/log`)).body.commits;
+  expect(newest.message).toMatch(/Your own order — it could not be sent$/);
   await dialog.getByRole('button', { name: 'Not now' }).click();
   await page.getByText(/^Last known today, .* you can trade only at the broker itself\.$/).waitFor();
   // It is there, too, once the account has begun anew.

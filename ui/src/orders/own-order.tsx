@@ -87,7 +87,8 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
     if (hash !== undefined) forgetLostAnswer(asked);
   }, [hash]);
   const withdrawal = useAction(
-    (expectedPendingHash: string) => post(`${accountPath(account.id)}/wallet/reject`, { expectedPendingHash }),
+    (expectedPendingHash: string) =>
+      post(`${accountPath(account.id)}/wallet/reject`, { expectedPendingHash, reason: 'it could not be sent' }),
     ['trading'],
   );
   /** What could not be sent waits in the ledger: left there, it would go out beside the one that he writes anew. */
