@@ -275,7 +275,12 @@ export class LedgerReader {
         const terms = { right, ...obligation, contract: contracts[0]! };
         const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
         const isOver = contracts.every((one) => hasExpired(one, now));
-        const ways = contracts.length > 1 ? 'several' : right === 'C' && !contracts[0]!.isCashSettled ? 'cover' : 'nothing';
+        const ways =
+          contracts.length > 1
+            ? 'several'
+            : right === 'C' && contracts[0]!.secType === 'OPT' && !contracts[0]!.isCashSettled
+              ? 'cover'
+              : 'nothing';
         const advice = isOver ? 'over' : waitsFor === 'nothing' ? ways : waitsFor;
         const operations = [`${names} → ${words}. ${uncoveredAdvice[advice]}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
