@@ -461,7 +461,8 @@ test('a stop that was set off waits at its limit, where it is changed and cancel
   const { okx, broker, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'STP LMT', { totalQuantity: '1', auxPrice: '105', lmtPrice: '106' });
   okx.setPrice('SOL-USDT', 110);
-  expect(await broker.getOpenOrders?.()).toMatchObject([{ orderId, order: { orderType: 'LMT', lmtPrice: new Decimal(106) } }]);
+  const limit = { orderId, order: { orderType: 'LMT', lmtPrice: new Decimal(106) } };
+  expect([await broker.getOpenOrders?.(), await broker.getOrders([orderId])]).toMatchObject([[limit], [limit]]);
   const later = { auxPrice: new Decimal(112), lmtPrice: new Decimal(113) };
   expect(await broker.modifyOrder(orderId, later)).toMatchObject({ success: false, error: expect.stringContaining('was reached') });
   expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(107) })).toMatchObject({ success: true, orderId });

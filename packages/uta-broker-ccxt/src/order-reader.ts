@@ -21,6 +21,8 @@ import { conditionalKind, exitsKind, orderLists, type ListedOrder } from './orde
 
 export interface OrderRecord {
   openOrder: OpenOrder;
+  /** The price for which it waited was reached. */
+  isReached?: boolean;
   /** Where the exchange has it now: a conditional order goes on as another one once it was set off. */
   currentId: OrderIdParts;
   /** The order as the library gives it. */
@@ -42,6 +44,13 @@ function nothingUnlessLost(error: unknown): ListedOrder[] {
 const byId = (listed: ListedOrder[]): Map<string, ExchangeOrder> =>
   new Map(listed.map(({ order, kind }) => [orderIdOf({ id: order.id, key: order.symbol, kind }), order]));
 
+/** Once the price of a stop was reached, only its limit waits. */
+function limitOf(stop: OpenOrder): OpenOrder {
+  if (!isWorking(stop) || !isSetDecimal(stop.order.lmtPrice)) return stop;
+  const { keepsNothing: _, ...open } = stop;
+  return { ...open, order: withChanges(open.order, { orderType: 'LMT', auxPrice: UNSET_DECIMAL }) };
+}
+
 export function orderReader(client: ExchangeClient, clock: Clock) {
   const { exchange, family } = client;
   const { listIn, listEnded, listsWith } = orderLists(client);
@@ -59,6 +68,9 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     lastSeen.set(orderId, clock.now());
     absences.forget(orderId);
   };
+
+  const hasBecomePlain = (order: ExchangeOrder, kind: string | undefined): boolean =>
+    kind !== undefined && family.becamePlain?.(order) === true;
 
   /** Undefined where the exchange has no such order. */
   const askForOrder = (what: string, question: (library: Exchange) => Promise<LibraryOrder>) =>
@@ -90,14 +102,16 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     if (successorId && order) {
       return {
         openOrder: openOrderOf(client, (await withFillPrices([order]))[0]!, { kind, first }),
+        isReached: true,
         currentId: { id: successorId, key },
         libraryOrder: order,
       };
     }
-    const isPlain = kind === undefined || family.becamePlain?.(first) === true;
+    const isReached = hasBecomePlain(first, kind);
     return {
       openOrder: openOrderOf(client, (await withFillPrices([first]))[0]!, { kind }),
-      currentId: { id, key, ...(!isPlain && { kind }) },
+      isReached,
+      currentId: { id, key, ...(kind !== undefined && !isReached && { kind }) },
       libraryOrder: first,
     };
   }
@@ -161,7 +175,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   async function read(orderId: string, listed?: ReadonlyMap<string, ExchangeOrder>): Promise<OpenOrder | undefined> {
     const record = await findRecord(orderId, listed);
     const { id = '', key, kind } = parseOrderId(orderId) ?? {};
-    if (record !== undefined || family.remembersForMs === undefined || key === undefined) return record?.openOrder;
+    if (record !== undefined) return record.isReached ? limitOf(record.openOrder) : record.openOrder;
+    if (family.remembersForMs === undefined || key === undefined) return undefined;
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
     const waiting = (await listOpen(contractOf(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
@@ -189,12 +204,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   function openOrderFrom({ order, kind }: ListedOrder): OpenOrder {
     const { exitsId } = family.idsIfExits?.(order) ?? {};
     const firstId = exitsId ?? (kind === undefined ? family.predecessorId?.(order) : undefined);
-    const { keepsNothing, ...told } = openOrderOf(client, order, { kind });
-    // Once the price of a stop was reached, only its limit waits.
-    const isPlain = kind !== undefined && isWorking(told) && isSetDecimal(told.order.lmtPrice) && family.becamePlain?.(order) === true;
-    const open = isPlain
-      ? { ...told, order: withChanges(told.order, { orderType: 'LMT', auxPrice: UNSET_DECIMAL }) }
-      : { ...told, ...(keepsNothing && { keepsNothing }) };
+    const told = openOrderOf(client, order, { kind });
+    const open = hasBecomePlain(order, kind) ? limitOf(told) : told;
     if (firstId === undefined) return open;
     return { ...open, orderId: orderIdOf({ id: firstId, key: order.symbol, kind: exitsId === undefined ? conditionalKind : exitsKind }) };
   }

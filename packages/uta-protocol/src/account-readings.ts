@@ -84,10 +84,7 @@ export const unreadAccount = (
 export function orderOf(operation: JsonOperation, { namedOrders, openOrders }: OrderReadings): BrokerOrder | undefined {
   if (!('orderId' in operation)) return undefined;
   const [open, named] = [openOrders, namedOrders].map((orders) => valueOf(orders)?.find(({ orderId }) => orderId === operation.orderId));
-  if (!open || !named) return named ?? open;
-  // The list also tells what an order is bound to, and that only its limit waits once the price of a stop was reached.
-  const isReached = open.order.orderType === 'LMT' && waitsForTrigger(named.order.orderType);
-  return { ...open, ...named, ...(isReached && { order: open.order }) };
+  return open && named ? { ...open, ...named } : (named ?? open); // the list also tells what an order is bound to
 }
 
 export const contractOf = (operation: JsonOperation, context: OrderReadings) =>

@@ -2113,14 +2113,6 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   expect(matching, lines.join('\n')).toHaveLength(isMissing ? 0 : 1);
 });
 
-test('of a stop whose price was reached, who changes it reads that only its limit waits', () => {
-  const stopLimit = { orderType: 'STP LMT', auxPrice: '98', lmtPrice: '97' };
-  const [listed, named] = [limit(97), stopLimit].map((terms) => readingWith([waitingOrder('1', 'SELL', 5, terms)]));
-  const account = { ...readingsOf({ held: [holding(5)], last: '95' }), openOrders: listed!, namedOrders: named! };
-  const [line] = linesOf([{ action: 'modifyOrder', orderId: '1', changes: { lmtPrice: '94' } }], account);
-  expect(line).toContain('Sell 5 AAPL (share, USD) at 97 USD or more');
-});
-
 test.for(
   [perpetual, coin, instrument('AAPL')].flatMap((contract) =>
     (contract === coin ? ['long'] : ['long', 'short']).flatMap((side) => [5, 2].map((quantity) => ({ contract, side, quantity }))),

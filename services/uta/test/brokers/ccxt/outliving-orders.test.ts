@@ -401,6 +401,21 @@ test.for([
   expect(okx.positions.size).toBe(0);
 });
 
+test('who changes the limit of a stop whose price was jumped over reads that only this waits, and nothing has changed since', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder(buy);
+  account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'STP LMT', auxPrice: '90', lmtPrice: '89', tif: 'GTC' });
+  const orderId = (await push()).submitted[1]?.orderId ?? '';
+  okx.setPrice('SOL-USDT-SWAP', 80);
+  const change = { action: 'modifyOrder', orderId, changes: { lmtPrice: '79' } } as const;
+  const readings = await account.operationReader.read([change], { once: true });
+  const { operations, endedPositionsText = '' } = weigh([change], { ...readings, limits: [], isPaper: false, now: 0 });
+  expect(operations[0]?.words.order).toMatch(/^Sell up to 2 SOL.* perpetual .* at 89 USDT or more/);
+  expect(endedPositionsText).not.toBe('');
+  expect(await account.operationReader.endsOtherPositions([change], endedPositionsText)).toBe(false);
+});
+
 test('a stop that the app of OKX has set to trail from a price on reads so in the history, too', async () => {
   await using opened = await openAtOkx();
   const { push, okx } = opened;
