@@ -28,6 +28,9 @@ const minute = 60_000;
 const firstPartMs = minute;
 const furtherPartsMs = 30 * minute;
 
+/** So long a price may be past a stop whose limit is about to fill. */
+const passedStopMs = 20_000;
+
 /** For so long a list may still hold an order that has ended. */
 export const listLagMs = minute;
 /** After the first look at an order that has ended, the pause is as long as its end lies back, within these limits. It doubles with each look. */
@@ -174,8 +177,8 @@ export class OrderUpdateFinder {
       // Each minute may cost more once the price is past a stop, or when an order may open a perpetual for somebody who has just closed his. Else lists may
       // lag for longer, and a price of liquidation may move to and fro.
       const mayOpenAnew = contract.secType === 'CRYPTO_PERP' && mayOpenAfterOthers(open) && positionsEndedBy(open, positions).length === 0;
-      const isUrgent = problem === 'stopPassed' || (problem === 'stopTooLarge' && mayOpenAnew);
-      if (!this.#absences.noteMissing(name, isUrgent ? listLagMs : undefined)) return [];
+      const lagMs = problem === 'stopPassed' ? passedStopMs : problem === 'stopTooLarge' && mayOpenAnew ? listLagMs : undefined;
+      if (!this.#absences.noteMissing(name, lagMs)) return [];
       const changes = changedAmountsOf(open, order.terms);
       return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', ...changes }];
     });
