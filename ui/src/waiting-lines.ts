@@ -146,7 +146,7 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
       ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
       : orders.every(({ onlyReduces }) => onlyReduces)
         ? 'This could end your next position.'
-        : `Too much may be ${first.order.action === 'BUY' ? 'bought' : 'sold'}, or nothing.`;
+        : `That may open a ${first.order.action === 'BUY' ? 'long' : 'short'} position, or come to nothing.`;
     const rival = isOfCoins ? 'what keeps the coins' : alike.some((one) => one.isBehindOthers) && 'the one that the price comes to first';
     const cancelAdvice = `cancel ${it}${rival ? `, or ${rival}` : ''}`;
     const size = formats.number(totalQuantity);
