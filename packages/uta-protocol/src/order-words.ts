@@ -152,15 +152,13 @@ export function operationWords(
       return words;
     }
     case 'cancelOrder': {
-      const cancelledWithIt = openOrders.filter((other) => isCancelledWith(other, operation.orderId));
+      const ended = endedOrderWarning(order);
+      const cancelledWithIt = ended.length > 0 ? [] : openOrders.filter((other) => isCancelledWith(other, operation.orderId));
       const words = concernedOrderWords(operation.orderId, order, openOrders, formats);
       return {
         ...bare,
         deed: 'Cancel',
-        terms: [
-          ...(isReplaced ? [{ name: 'only', text: 'if the order before it for the same position is taken' }] : []),
-          ...endedOrderWarning(order),
-        ],
+        terms: [...(isReplaced ? [{ name: 'only', text: 'if the order before it for the same position is taken' }] : []), ...ended],
         ...words,
         order: cancelledWithIt.length === 0 ? words.order : `${words.order}; and with it: ${ordersSentence(cancelledWithIt, formats)}`,
       };

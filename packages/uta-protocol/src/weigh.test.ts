@@ -1083,6 +1083,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'Its exits end with it, so 4 will have no stop. Place one for that then.',
   ],
   [
+    'one that has filled a moment ago, whose exits wait',
+    [{ action: 'cancelOrder', orderId: 'bid' }],
+    {
+      held: [holding(10)],
+      orders: [
+        { ...partFilledBid, orderState: { status: 'Filled' } },
+        waitingOrder('1', 'SELL', 10, stop(80), { cancelledWith: ['bid'] }),
+      ],
+    },
+    /with it/,
+    'missing',
+  ],
+  [
     'the same where a stop for the part waits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid, waitingOrder('stop', 'SELL', 4, stop(80))] },

@@ -222,6 +222,7 @@ export class Weighing {
     const hasStop =
       resultingOrder !== undefined &&
       ((resultingOrder.tpsl?.stopLoss !== undefined && !isPaper) || this.#isGuarded(resultingOrder, position));
+    const cancelled = operation.action === 'cancelOrder' && !hasEnded ? order : undefined;
     const after = this.#situationOnceSent(operation, market);
     const concerned = this.#ordersConcerned(weighed, after);
     const warned = {
@@ -231,8 +232,8 @@ export class Weighing {
       exitsMadeTooLarge: close ? [] : this.#exitsMadeTooLarge(operation, after),
       passesOnceFilled: verdict.says === 'no' && this.#passesOnceFilled(operation, resultingOrder),
       filledMeanwhile,
-      leftWithoutExits: this.#leftWithoutExits(operation.action === 'cancelOrder' && order ? [order] : concerned.ordersInTheWay, after),
-      unguarded: operation.action === 'cancelOrder' && order ? this.#unguardedBy(order, after) : undefined,
+      leftWithoutExits: this.#leftWithoutExits(cancelled ? [cancelled] : concerned.ordersInTheWay, after),
+      unguarded: cancelled && this.#unguardedBy(cancelled, after),
       hasStop,
       quote,
       quantityStep,
