@@ -101,8 +101,8 @@ function Plot({ points, label, timeOf }: PlotProps) {
   const [first, last] = [points[0], points.at(-1)];
   if (first === undefined || last === undefined || first === last) return null;
   const { low, high, placeOf } = scaleOf(points);
-  const step = high === low ? 0 : roundStep((high - low) / 3);
-  const rules = step === 0 ? [] : Array.from({ length: 4 }, (_, index) => (Math.ceil(low / step) + index) * step);
+  const step = high === low ? 0 : roundStep((high - low) / 5);
+  const rules = step === 0 ? [] : Array.from({ length: 6 }, (_, index) => (Math.ceil(low / step) + index) * step);
   const times = Array.from({ length: MAX_TIME_LABELS }, (_, index) => first.at + ((last.at - first.at) * index) / (MAX_TIME_LABELS - 1));
   const worthText = (value: number) => number(value.toFixed(step < 1 ? 2 : 0));
   const longest = Math.max(...[last.value, ...rules].map((value) => worthText(value).length));
