@@ -66,6 +66,7 @@ export function outcomeWords(
     case 'withdrawn':
       return 'withdrawn by the agent before it was sent';
     case 'unknown':
+      if (result.isExpired) return 'it has ended with its option, unless it was carried out before'; // nobody can place it again
       break;
   }
   return 'outcome unknown: it may have been carried out, so look at the broker before it is placed again';

@@ -22,7 +22,9 @@ test('a stop that has not come back is told also of a commit that was cut off, w
 });
 
 test('of an order that the last day of its option has ended while nobody looked, its owner isn’t told to place it again', () => {
-  const operations = [`Buy 1 AAPL call 110 2030-01-18 → ${outcomeWords({ action: 'syncOrders', success: true, status: 'unknown' })}`];
+  const operations = [
+    `Buy 1 AAPL call 110 2030-01-18 → ${outcomeWords({ action: 'syncOrders', success: true, status: 'unknown', isExpired: true })}`,
+  ];
   const [report] = refusalReports({
     refused: [{ hash: 'h', message: '', timestamp: '', operations, outcomes: ['expired'], isNews: true }],
   });

@@ -43,8 +43,6 @@ const reasons: Partial<Record<ToldOutcome, string>> = {
   stopTooLarge:
     'It may come to nothing, open a new position, or end your next one. Cancel it, and place one that fits what you hold, if any',
 };
-/** Nobody can place it again. */
-const withOptionText = 'it has ended with its option, unless it was carried out before';
 const outcomesByGravity = Object.keys(titles) as ToldOutcome[];
 
 /**
@@ -73,7 +71,7 @@ export function refusalReports(
       const [first = '', ...others] = ofOutcome.toSorted((one, other) => Number(makesWay(one)) - Number(makesWay(other)));
       const [order = '', ...whyParts] = first.split(' → '); // a broker may use that sign, too
       const why = whyParts.join(' → ');
-      const ending = why.replace(/^cancelled/, '$& at the broker').replace(/^outcome unknown:.*/s, withOptionText);
+      const ending = why.replace(/^cancelled/, '$& at the broker');
       const reason = outcome === 'ended' || outcome === 'expired' ? ending : why;
       // A stop that takes profit, too, may trade at either price.
       const words = `${order.replaceAll(/ \(.*?\)|, valid .*?(?=, take profit at \S+ \S+$|$)/g, '')}${others.length > 0 ? `, and ${others.length} more` : ''}`;

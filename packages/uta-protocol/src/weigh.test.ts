@@ -1087,10 +1087,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [{ action: 'cancelOrder', orderId: 'bid' }],
     {
       held: [holding(10)],
-      orders: [
-        { ...partFilledBid, orderState: { status: 'Filled' } },
-        waitingOrder('1', 'SELL', 10, stop(80), { cancelledWith: ['bid'] }),
-      ],
+      orders: [{ ...partFilledBid, orderState: { status: 'Filled' } }, waitingOrder('1', 'SELL', 10, stop(80), { cancelledWith: ['bid'] })],
     },
     /with it/,
     'missing',

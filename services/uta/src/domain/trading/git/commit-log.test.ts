@@ -108,6 +108,8 @@ test.for([
   await pushAll(git, order);
   await git.sync([{ orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus }], lastKnownState([]));
   expect(git.status().refused).toMatchObject([{ outcomes: [outcome] }]);
+  const words = git.log()[0]?.operations[0]?.change ?? '';
+  expect(words.includes('has ended with its option')).toBe(currentStatus === 'unknown' && outcome === 'expired');
 });
 
 test('an order that has filled by other terms than it was sent with was changed before', async () => {

@@ -124,6 +124,7 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 export function endingOf(order: OrderRecord): OrderEnding {
   const { result, terms, timestamp, endedIn, cancelledBy, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
+  if (result?.status === 'unknown' && endedWithOption(order)) return { isExpired: true };
   if (result?.status !== 'cancelled' || cancelledBy) return {};
   const { tif = '', goodTillDate = '' } = terms?.order ?? {};
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
