@@ -117,9 +117,10 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   if (isOver(change) && hasShrunk(change)) {
     const isLastDay = contract.lastTradeDateOrContractMonth === new Date(now).toISOString().slice(0, 10).replaceAll('-', '');
     // Both sides of a spread may have moved shares that came to nothing together.
-    const settled = exercised || goneOptions.length === 1 ? 'settled in money' : 'exercised against each other';
-    const otherwise = isByUntoldOrder ? 'closed by your own order' : isLastDay ? 'closed elsewhere' : settled;
-    return `Probably expired, or ${otherwise}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
+    const settled = contract.isCashSettled && ', or settled in money';
+    const ended = exercised || goneOptions.length === 1 ? settled : ', or exercised against each other';
+    const otherwise = isByUntoldOrder ? ', or closed by your own order' : isLastDay ? ', or closed elsewhere' : ended;
+    return `Probably expired${otherwise || ''}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
   }
   // The shares that an exercise has moved are told with its options.
   const isWithOptions = isShare(change) && goneOptions.length > 0;
