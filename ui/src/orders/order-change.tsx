@@ -41,6 +41,8 @@ export function OrderChange({ account, order: waitingOrder, close }: OrderChange
   const changes = Object.fromEntries(
     fields.flatMap(({ field, value }) => (decimalIfSet(entered[field])?.eq(value) === false ? [[field, entered[field]]] : [])),
   );
+  /** Pressed, the button has the browser say how a number is written. */
+  const isUnread = fields.some(({ field }) => field in entered && entered[field] === undefined);
   const [isChecked, setChecked] = useState(false);
   if (isChecked) {
     return (
@@ -72,7 +74,7 @@ export function OrderChange({ account, order: waitingOrder, close }: OrderChange
         ))}
         <footer>
           <Button onClick={close}>Not now</Button>
-          <button class="main" disabled={problem !== undefined || Object.keys(changes).length === 0}>
+          <button class="main" disabled={problem !== undefined || (Object.keys(changes).length === 0 && !isUnread)}>
             Check the change
           </button>
         </footer>
