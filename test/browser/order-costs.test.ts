@@ -32,6 +32,16 @@ browserTest('the owner reads what shares in London cost in his form, and what a 
   await dialog.getByText('500.00 to 9,500.00 USD').waitFor();
   await dialog.getByRole('button', { name: 'Not now' }).click();
 
+  // His limit lies far below what the market offers.
+  await page.getByRole('button', { name: 'AAPL', exact: true }).click();
+  await dialog.getByLabel('Quantity').fill('100');
+  await dialog.getByLabel('Price').selectOption('Limit');
+  await dialog.getByLabel('Limit price').fill('90');
+  await dialog.getByRole('button', { name: 'Check the order' }).click();
+  await dialog.getByText(/^−1,00\d\.\d\d at its limit$/).waitFor();
+  await pictured(page, 'limit-below-market');
+  for (let dialogs = 0; dialogs < 2; dialogs += 1) await dialog.getByRole('button', { name: 'Not now' }).last().click();
+
   // The gateway takes longer to describe the share than the owner to write his order.
   await page.route(
     '**/contracts/details-of-all',
