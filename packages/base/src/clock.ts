@@ -8,6 +8,18 @@ export interface Clock {
   after(ms: number, task: () => void): () => void;
 }
 
+/** A moment by both clocks. */
+export interface Moment {
+  now: number;
+  elapsed: number;
+}
+
+export const momentOf = (clock: Pick<Clock, 'now' | 'elapsed'>): Moment => ({ now: clock.now(), elapsed: clock.elapsed() });
+
+/** How long ago that was, also where the computer has slept since: what has elapsed stands still meanwhile. */
+export const ageOf = (moment: Moment, clock: Pick<Clock, 'now' | 'elapsed'>): number =>
+  Math.max(clock.elapsed() - moment.elapsed, clock.now() - moment.now);
+
 /** Clocks are set right by some seconds all the time. Only a time that lies further in the future comes from a wrong clock. */
 export const CLOCK_PLAY_MS = 10 * 60_000;
 

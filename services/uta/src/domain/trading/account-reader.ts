@@ -1,4 +1,4 @@
-import type { Clock } from '@corvask/base/clock.ts';
+import { ageOf, momentOf, type Clock, type Moment } from '@corvask/base/clock.ts';
 import { addNewest } from '@corvask/base/forget-oldest.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
@@ -50,9 +50,9 @@ export const lastingAfterMs = 60_000;
 /** What the broker has said, and the moment in the ledger at which it was asked. */
 interface SharedAnswer {
   answer: Promise<unknown>;
-  askedAt: number;
+  askedAt: Moment;
   /** Missing while it is waited for. */
-  answeredAt?: number;
+  tookMs?: number;
   commitCount: number;
   isWriting: boolean;
 }
@@ -435,16 +435,16 @@ export class AccountReader {
    */
   #share<T>(name: string, read: () => Promise<T>, maxAgeMs = sharedForMs): Promise<T> {
     const { git, clock } = this.#options;
-    const now = { askedAt: clock.elapsed(), commitCount: git.commitCount, isWriting: git.inflightWrite };
+    const now = { askedAt: momentOf(clock), commitCount: git.commitCount, isWriting: git.inflightWrite };
     const last = this.#answers.get(name);
-    const isYoung = ({ askedAt, answeredAt = now.askedAt }: SharedAnswer) =>
-      now.askedAt - askedAt < Math.max(maxAgeMs, slowAnswersCountFor * (answeredAt - askedAt));
+    const isYoung = ({ askedAt, tookMs = Infinity }: SharedAnswer) =>
+      ageOf(askedAt, clock) < Math.max(maxAgeMs, slowAnswersCountFor * tookMs);
     const isCurrent = last && maxAgeMs > 0 && isYoung(last) && last.commitCount === now.commitCount && last.isWriting === now.isWriting;
     if (isCurrent) return last.answer as Promise<T>;
     const shared: SharedAnswer & { answer: Promise<T> } = { ...now, answer: read() };
     addNewest(this.#answers, name, shared, maxAnswers);
     shared.answer.then(
-      () => (shared.answeredAt = clock.elapsed()),
+      () => (shared.tookMs = clock.elapsed() - now.askedAt.elapsed),
       () => this.#answers.get(name) === shared && this.#answers.delete(name),
     );
     return shared.answer;

@@ -58,6 +58,10 @@ test('a silent broker holds up nothing else, its last price counts for seconds, 
   const reading = reader.read([purchase]);
   await clock.advance(1000);
   expect((await reading).positions).toMatchObject({ state: 'there', value: [{ quantity: '10' }] });
+  clock.set(8 * 3_600_000); // the computer has slept
+  const afterNight = reader.read([purchase]);
+  await clock.advance(1000);
+  expect((await afterNight).positions).toEqual({ state: 'coming' });
   broker.price = () => new Promise(() => {});
   expect(await price()).toEqual({ state: 'failed' }); // until there is an answer
 });

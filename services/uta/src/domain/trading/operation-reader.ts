@@ -1,5 +1,5 @@
 // What has to be known of an account before operations are weighed, for the owner's page, his chat and his agents.
-import type { Clock } from '@corvask/base/clock.ts';
+import { ageOf, momentOf, type Clock, type Moment } from '@corvask/base/clock.ts';
 import { addNewest } from '@corvask/base/forget-oldest.ts';
 import { endsWithin, resultIfWithin } from '@corvask/base/time-limit.ts';
 import { Contract } from '@corvask/ibkr/contract.ts';
@@ -61,7 +61,7 @@ type WorthReadings = Pick<OperationReadings, 'accountInfo' | 'rates'>;
 
 interface Question {
   /** The newest answer, and when it came. */
-  answer?: { value: unknown; at: number };
+  answer?: { value: unknown; at: Moment };
   hasFailed?: true;
   /** Ends when the question is answered or has failed. */
   running?: Promise<void>;
@@ -210,7 +210,8 @@ export class OperationReader {
   /** Before a position is closed, a stop may have been placed at the broker itself a moment ago: it is asked anew, unless a page shows the answers. */
   #askForWaitingOrders(nerithIds: readonly string[], ask: Ask, closes: boolean): Promise<Reading<JsonForm<OpenOrder>[]>> {
     const name = `open orders ${nerithIds.join()}`;
-    const isShown = this.#options.clock.elapsed() - (this.#questions.get(name)?.answer?.at ?? -Infinity) < shownForMs;
+    const shown = this.#questions.get(name)?.answer;
+    const isShown = shown !== undefined && ageOf(shown.at, this.#options.clock) < shownForMs;
     return ask(name, () => this.#options.reader.getWaitingOrders(nerithIds, { isFresh: closes && !isShown }));
   }
 
@@ -297,7 +298,7 @@ export class OperationReader {
     const { clock } = this.#options;
     const asked = this.#questions.get(name) ?? {};
     addNewest(this.#questions, name, asked, maxQuestions);
-    const isYoung = (ageMs: number) => asked.answer !== undefined && clock.elapsed() - asked.answer.at < ageMs;
+    const isYoung = (ageMs: number) => asked.answer !== undefined && ageOf(asked.answer.at, clock) < ageMs;
     if (!isYoung(maxAgeMs)) {
       asked.running ??= this.#answer(asked, question);
       await endsWithin(asked.running, until - clock.elapsed(), clock);
@@ -310,7 +311,7 @@ export class OperationReader {
   /** Never rejects. */
   async #answer(asked: Question, question: () => Promise<unknown>): Promise<void> {
     try {
-      asked.answer = { value: jsonFormOf(await question()), at: this.#options.clock.elapsed() };
+      asked.answer = { value: jsonFormOf(await question()), at: momentOf(this.#options.clock) };
       delete asked.hasFailed;
     } catch {
       asked.hasFailed = true;
