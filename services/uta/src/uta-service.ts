@@ -99,8 +99,10 @@ export async function openUTAService(env: NodeJS.ProcessEnv, stops: StopList): P
   };
   utaManager.setSnapshotHooks({
     async onConnected(id) {
-      const isNew = config.snapshot.enabled && (await snapshotService.getRecent(id, 1)).length === 0;
-      if (isNew) snapshotAfter(id, 'scheduled'); // its gains count from now on, not from the first round of all
+      if (!config.snapshot.enabled) return;
+      const [last] = await snapshotService.getRecent(id, 1);
+      const isDue = !last || Date.now() - Date.parse(last.timestamp) > (parseDuration(config.snapshot.every) ?? 0);
+      if (isDue) snapshotAfter(id, 'scheduled'); // who looks in for some minutes a day is gone before the first round of all
     },
     onPostPush: (id) => snapshotAfter(id, 'post-push'),
     onPostReject: (id) => snapshotAfter(id, 'post-reject'),

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { utaConfigSchema, writeUTAsConfig } from '#src/core/accounts.ts';
@@ -47,6 +48,17 @@ test('starts what can start, says what cannot, and keeps a second service off th
   expect(await second.ended).toEqual([1, null]);
   expect(second.output()).toMatch(/\[uta\] fatal:.*uta\.lock is in use: held by standalone/);
   expect((await service.get('/__uta/health')).body).toMatchObject({ ok: true, utas: 1 });
+});
+
+test('what an account is worth is noted at a start, unless that was done a moment ago', async () => {
+  const old = { timestamp: new Date(Date.now() - 3_600_000).toISOString(), account: { baseCurrency: 'USD', netLiquidation: '1' } };
+  await using home = await tempHome({ 'data/trading/paper/snapshots/chunk-0001.jsonl': `${JSON.stringify(old)}\n` });
+  await writeUTAsConfig(() => [account('paper')], home.root);
+  for (const start of [1, 2]) {
+    await using service = await startUTA(home.root);
+    const snapshots = async () => (await service.get('/api/trading/uta/paper/snapshots')).body.snapshots;
+    await eventually(async () => expect(await snapshots(), `start ${start}`).toHaveLength(2));
+  }
 });
 
 test('a host that starts the service itself loads the entry without starting it', async () => {
