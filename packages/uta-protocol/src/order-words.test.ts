@@ -84,6 +84,10 @@ test.for<[WordedOperation, string, WordsContext?]>([
     { order: { ...stop, order: { ...stop.order, tif: 'GTD', goodTillDate: '20300131-14:30:00' } } },
   ],
   [
+    placing({ totalQuantity: '1', tif: 'GTD', goodTillDate: '2030-01-31T20:00:00Z' }),
+    'Buy 1 AAPL (share, NASDAQ, USD) at the market, valid until 2030-01-31 20:00 UTC',
+  ],
+  [
     placing({ cashQty: '500' }),
     'Buy AAPL for 500 USD (share, NASDAQ, USD) at the market, valid until the close, this trades nothing: the paper account takes quantities only',
     { isPaper: true },

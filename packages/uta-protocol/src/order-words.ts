@@ -404,7 +404,9 @@ const validityNames: Record<string, string> = {
 /** An end that names no zone is the exchange's own time, unless it is written as a gateway writes UTC. That writes also the end of a day with its time. */
 const endWords = (text: string): string => {
   const zone = /^\d{8}-[\d:]+$/.test(text) ? ' UTC' : /\d:\d\d$/.test(text) && !/[+-]\d\d:\d\d$/.test(text) ? ' at the exchange' : '';
-  const end = inOneLine(text).replace(/^(\d{4})(\d\d)(\d\d)(?:[- ]|$)/, '$1-$2-$3 ');
+  const end = inOneLine(text)
+    .replace(/^(\d{4})(\d\d)(\d\d)(?:[- ]|$)/, '$1-$2-$3 ')
+    .replace(/^([\d-]+)T(\d\d:\d\d)[\d:.]*Z$/, '$1 $2 UTC');
   return end.replace(/ (?:23:59:59 .*)?$/, '') + zone;
 };
 const validityWords = ({ tif = '', goodTillDate }: { tif?: string | undefined; goodTillDate?: string | undefined }): string =>
