@@ -470,6 +470,18 @@ test('a stop that was set off waits at its limit, where it is changed and cancel
   expect(okx.orders).toMatchObject([{ px: '107', state: 'canceled' }]);
 });
 
+test('the limit of a stop that the exchange has forgotten by now was cancelled, and has sold nothing', async () => {
+  const { okx, broker, place, clock } = await open();
+  await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
+  const { orderId = '' } = await place('SOL/USDT', 'SELL', 'STP LMT', { totalQuantity: '1', auxPrice: '90', lmtPrice: '89' });
+  okx.setPrice('SOL-USDT', 80);
+  okx.orders.splice(1);
+  const [now] = await broker.getOrders([orderId]);
+  await pause(8 * 3_600_000, clock);
+  const [inTheMorning] = await broker.getOrders([orderId]);
+  expect([now, inTheMorning].map((order) => order?.orderState.status)).toEqual(['Submitted', 'Cancelled']);
+});
+
 test('a coin is sold also while nobody tells prices', async () => {
   const { okx, broker, place } = await open();
   await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });

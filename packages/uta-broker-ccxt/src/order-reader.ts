@@ -107,6 +107,12 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
         libraryOrder: order,
       };
     }
+    if (successorId !== undefined) {
+      // Exchanges know for months what has filled, and forget within hours what was cancelled before.
+      const isWaiting = clock.now() - (first.lastUpdateTimestamp ?? first.timestamp ?? 0) < 3_600_000;
+      const unfilled = openOrderOf(client, { ...first, filled: 0, status: isWaiting ? 'open' : 'canceled' }, { kind });
+      if (isSetDecimal(unfilled.order.lmtPrice)) return { openOrder: unfilled, currentId: { id, key, kind }, libraryOrder: first };
+    }
     const isReached = hasBecomePlain(first, kind);
     return {
       openOrder: openOrderOf(client, (await withFillPrices([first]))[0]!, { kind }),
