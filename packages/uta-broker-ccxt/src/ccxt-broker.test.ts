@@ -465,7 +465,8 @@ test('a stop that was set off waits at its limit, where it is changed and cancel
   expect([await broker.getOpenOrders?.(), await broker.getOrders([orderId])]).toMatchObject([[limit], [limit]]);
   const later = { auxPrice: new Decimal(112), lmtPrice: new Decimal(113) };
   expect(await broker.modifyOrder(orderId, later)).toMatchObject({ success: false, error: expect.stringContaining('was reached') });
-  expect(await broker.modifyOrder(orderId, { lmtPrice: new Decimal(107) })).toMatchObject({ success: true, orderId });
+  for (const changes of [{ lmtPrice: new Decimal(108) }, { auxPrice: new Decimal(105), lmtPrice: new Decimal(107) }])
+    expect(await broker.modifyOrder(orderId, changes)).toMatchObject({ success: true, orderId });
   expect(await broker.cancelOrder(orderId)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });
   expect(okx.orders).toMatchObject([{ px: '107', state: 'canceled' }]);
 });

@@ -313,7 +313,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
       const isUnnamed = family.replacementParams !== undefined && changedId === orderId;
       const next = isUnnamed ? await findByClientId(replacementId, key, kind !== undefined) : undefined;
       if (next && next.id !== id) changedId = orderIdOf({ id: next.id, key, kind });
-      return read(changedId);
+      return (await findRecord(changedId))?.openOrder; // with the price that it waited for, also where that was reached
     };
     const hasNewPrices = ({ order, tpsl }: OpenOrder) =>
       (changes.takeProfit === undefined || tpsl?.takeProfit?.price === changes.takeProfit) &&
