@@ -457,6 +457,16 @@ test('a stop that trails the price beside another one opens no short position on
   expect([okx.positions.size, okx.algos.map(({ state }) => state)]).toEqual([0, ['effective', 'order_failed']]);
 });
 
+test('a stop that takes profit, too, gives that up once it was set off', async () => {
+  const { okx, broker, place } = await open();
+  const exits = { takeProfit: { price: '120' }, stopLoss: { price: '90', limitPrice: '89' } };
+  const { legs = [] } = await place('SOL/USDT:USDT', 'BUY', 'MKT', { totalQuantity: '2' }, {}, exits);
+  okx.setPrice('SOL-USDT-SWAP', 80);
+  const [waiting, ...others] = await broker.getOrders([legs[0]?.orderId ?? '']);
+  expect([waiting, others]).toMatchObject([{ order: { orderType: 'LMT', lmtPrice: new Decimal(89) } }, []]);
+  expect(waiting?.tpsl).toBeUndefined();
+});
+
 test('a stop that was set off waits at its limit, where it is changed and cancelled', async () => {
   const { okx, broker, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'STP LMT', { totalQuantity: '1', auxPrice: '105', lmtPrice: '106' });

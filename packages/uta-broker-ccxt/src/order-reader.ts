@@ -6,6 +6,7 @@ import { isSetDecimal, UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-error.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
+import { isExitPair } from '@corvask/uta-protocol/exits.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { joinedReads } from '@corvask/uta-protocol/joined-reads.ts';
 import { withChanges } from '@corvask/uta-protocol/order-abilities.ts';
@@ -44,10 +45,11 @@ function nothingUnlessLost(error: unknown): ListedOrder[] {
 const byId = (listed: ListedOrder[]): Map<string, ExchangeOrder> =>
   new Map(listed.map(({ order, kind }) => [orderIdOf({ id: order.id, key: order.symbol, kind }), order]));
 
-/** Once the price of a stop was reached, only its limit waits. */
+/** Once the price of a stop was reached, only its limit waits. The profit that it was to take is given up with that. */
 function limitOf(stop: OpenOrder): OpenOrder {
   if (!isWorking(stop) || !isSetDecimal(stop.order.lmtPrice)) return stop;
-  const { keepsNothing: _, ...open } = stop;
+  const { keepsNothing: _, tpsl, ...rest } = stop;
+  const open = tpsl && !isExitPair(stop) ? { ...rest, tpsl } : rest;
   return { ...open, order: withChanges(open.order, { orderType: 'LMT', auxPrice: UNSET_DECIMAL }) };
 }
 
