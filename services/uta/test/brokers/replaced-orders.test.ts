@@ -230,18 +230,21 @@ test.for([
   expect(rejected[0]).toMatchObject({ action: 'cancelOrder', error: expect.stringMatching(error) });
 });
 
-test('who has sold half is not told to cancel the stop of the rest, where that could not be made smaller', async () => {
+test.for([
+  ['refused', {}],
+  ['not answered', { wasLost: true }],
+] as const)('who has sold half is not told to cancel the stop of the rest, whose change was %s', async ([, answer]) => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, push } = opened;
   const stop = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' } as const;
   account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined });
   account.stagePlaceOrder(stop);
   const [, { orderId = '' } = {}] = (await push()).submitted;
-  account.broker.modifyOrder = async () => refusedResult('Passed');
+  account.broker.modifyOrder = async () => ({ ...refusedResult('Passed'), ...answer });
   account.stageClosePosition({ nerithId: stop.nerithId, qty: '5' });
   account.stageModifyOrder({ orderId, totalQuantity: '5', auxPrice: '85' });
   expect((await push()).rejected).toMatchObject([
-    { error: expect.stringMatching(/^Passed\. That order waits as it was: .* make it smaller$/) },
+    { error: expect.stringMatching(/^Passed.*\. If that order still waits, .* make it smaller$/) },
   ]);
 });
 

@@ -135,7 +135,7 @@ const oldOrderStaysUntilKnownText =
 const oldOrderMayBeGoneText =
   'The order that was to make room for it may guard the position no more, or only a part of it: see what still waits, and place a stop for the rest';
 const oldOrderIsLeftText = 'If that order still waits, cancel it: what was to take its place is sent, and both could open a new position';
-const oldOrderIsTooLargeText = 'That order waits as it was: if it is for more than is left by now, make it smaller';
+const oldOrderIsTooLargeText = 'If that order still waits, and is for more than is left by now, make it smaller';
 const stopIsBackText = 'So the stop that made way for it waits again';
 const oldOrderIsBackText =
   'So the stop that was cancelled for it waits again, but nothing that was to take the profit: place that anew. If the stop trails the price, it begins anew at the price of now';
