@@ -5,7 +5,7 @@ import type { OrderChanges, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
+import { hasExpired, isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import { Decimal } from 'decimal.js';
 import { countedQuantity, signed, type CountedFills } from './fills.ts';
 
@@ -124,7 +124,7 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 export function endingOf(order: OrderRecord): OrderEnding {
   const { result, terms, timestamp, endedIn, cancelledBy, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
-  if (result?.status === 'unknown' && endedWithOption(order)) return { isExpired: true };
+  if (result?.status === 'unknown' && terms && endedIn && hasExpired(terms.contract, Date.parse(endedIn.timestamp))) return { isExpired: true };
   if (result?.status !== 'cancelled' || cancelledBy) return {};
   const { tif = '', goodTillDate = '' } = terms?.order ?? {};
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
