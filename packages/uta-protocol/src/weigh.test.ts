@@ -1682,6 +1682,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(200), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', 300, limit(105))] },
     /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: .* Buy back AAPL call 90 2030-02-15 then\.$/,
   ],
+  [
+    'a profit for more than the purchase that it waits for',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '100' } }],
+    {
+      held: [holding(100), heldOption(1, call, 'short')],
+      orders: [waitingOrder('entry', 'BUY', 1, limit(95)), waitingOrder('1', 'SELL', 1, limit(115), { attachedTo: 'entry' })],
+    },
+    /^You may have to deliver 100 AAPL /,
+  ],
   ...(
     [
       ['of a bought call, beside its stop', 1, { ocaGroup: 'exits' }, { contract: call }, []],
@@ -1695,6 +1704,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: quantity === 1 ? [heldOption(1, call)] : [holding(100), heldOption(1, call, 'short')],
       orders: [
         ...[stop(50), limit(115)].map((price, index) => waitingOrder(`${index}`, 'SELL', quantity, { ...price, ...terms }, more)),
+        ...('attachedTo' in more ? [waitingOrder(more.attachedTo, 'BUY', quantity, { ...limit(95), filledQuantity: '40' })] : []),
         ...others,
       ],
     },

@@ -115,17 +115,20 @@ test.for([
 test.for([
   ['2030-01-18T15:00Z', 'unknown', 'look at the broker'],
   ['2030-01-18T21:20Z', 'expired', 'ended with its option'],
-] as const)('an order for an option that its broker has forgotten at %s of its last day counts as %s', async ([endedAt, outcome, words]) => {
-  const answer = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
-  const clock = manualClock(Date.parse('2030-01-18T14:40Z'));
-  const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answer, clock });
-  const order = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif: 'GTC' });
-  Object.assign(order.contract, { secType: 'OPT', exchange: 'SMART', lastTradeDateOrContractMonth: '20300118' });
-  await pushAll(git, order);
-  clock.set(Date.parse(endedAt) - clock.now());
-  await git.sync([{ orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'unknown' }], lastKnownState([]));
-  expect(git.status().refused).toMatchObject([{ outcomes: [outcome], operations: [expect.stringContaining(words)] }]);
-});
+] as const)(
+  'an order for an option that its broker has forgotten at %s of its last day counts as %s',
+  async ([endedAt, outcome, words]) => {
+    const answer = { success: true, orderId: '1', orderState: { status: 'Submitted' } };
+    const clock = manualClock(Date.parse('2030-01-18T14:40Z'));
+    const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answer, clock });
+    const order = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90), tif: 'GTC' });
+    Object.assign(order.contract, { secType: 'OPT', exchange: 'SMART', lastTradeDateOrContractMonth: '20300118' });
+    await pushAll(git, order);
+    clock.set(Date.parse(endedAt) - clock.now());
+    await git.sync([{ orderId: '1', symbol: 'AAPL', previousStatus: 'submitted', currentStatus: 'unknown' }], lastKnownState([]));
+    expect(git.status().refused).toMatchObject([{ outcomes: [outcome], operations: [expect.stringContaining(words)] }]);
+  },
+);
 
 test('an order that has filled by other terms than it was sent with was changed before', async () => {
   const broker = new MockBroker();

@@ -124,7 +124,8 @@ export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.st
 export function endingOf(order: OrderRecord): OrderEnding {
   const { result, terms, timestamp, endedIn, cancelledBy, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
-  if (result?.status === 'unknown' && terms && endedIn && hasExpired(terms.contract, Date.parse(endedIn.timestamp))) return { isExpired: true };
+  if (result?.status === 'unknown' && terms && endedIn && hasExpired(terms.contract, Date.parse(endedIn.timestamp)))
+    return { isExpired: true };
   if (result?.status !== 'cancelled' || cancelledBy) return {};
   const { tif = '', goodTillDate = '' } = terms?.order ?? {};
   if (tif === 'IOC' || tif === 'FOK') return { isMissed: true };
