@@ -40,6 +40,9 @@ test('a paper account over the whole API, and again after a restart', async () =
   const [{ contract }] = found.body.results;
   expect((await service.post(`${uta}/paper/quote`, { nerithId: contract.nerithId })).body).toMatchObject({ last: '100', ask: '100.01' });
 
+  const snapshots = async () => (await service.get(`${uta}/paper/snapshots`)).body.snapshots;
+  await eventually(async () => expect(await snapshots()).toHaveLength(1)); // before any order
+
   // The road of an order: stage, commit, push by hash
   const wallet = `${uta}/paper/wallet`;
   const buy = { nerithId: contract.nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' };
@@ -119,7 +122,7 @@ test('a paper account over the whole API, and again after a restart', async () =
     snapshots: (await from.get(`${uta}/paper/snapshots`)).body.snapshots,
     curve: (await from.get('/api/trading/snapshots/equity-curve')).body.points,
   });
-  await eventually(async () => expect((await service.get(`${uta}/paper/snapshots`)).body.snapshots).toHaveLength(6)); // the first with no order
+  await eventually(async () => expect(await snapshots()).toHaveLength(6));
   const told = await history(service);
   expect(told.trades).toMatchObject([
     { side: 'SELL', quantity: '3', price: '120' },
