@@ -49,6 +49,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
   obligations: readonly NewObligation[];
   /** For how many it writes options on which bought ones only limit the loss. */
   sharesOfSpread: Decimal | undefined;
+  /** On how many short shares the bought call that it sells has limited the loss. */
+  shortWithoutCall: Decimal | undefined;
   /** Another purchase beside it has one. */
   lacksStop: boolean;
   /** The smallest quantity that is traded. */
@@ -92,6 +94,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     quantityStep,
     obligations,
     sharesOfSpread,
+    shortWithoutCall,
     lacksStop,
     quantity,
   } = warned;
@@ -121,6 +124,8 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
     sharesOfSpread?.gt(0) && operation.action === 'placeOrder' && spreadWarning(operation.contract, sharesOfSpread, formats),
+    shortWithoutCall &&
+      `No bought call limits your loss on ${formats.number(shortWithoutCall.toFixed())} short ${position?.contract.symbol} then, however far the price rises. Buy them back first, or place a stop for them.`,
     ordersLeft.length > 0 &&
       `What waits beside it goes on, and would open the position anew${areLeftUnguarded ? ', without its stop' : ''}: ${ordersSentence(ordersLeft, formats)}.`,
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),

@@ -1711,6 +1711,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /you may have to deliver/i,
     'missing',
   ]),
+  ...(
+    [
+      ['all bought calls', 2, /^No bought call limits your loss on 100 short AAPL then, /],
+      ['one of two bought calls', 1, undefined],
+    ] as const
+  ).map(([what, quantity, line]): [string, object[], Account, RegExp, 'missing'?] => [
+    `a sale of ${what} beside short shares`,
+    [{ action: 'closePosition', contract: call, quantity: String(quantity) }],
+    { held: [holding(100, 'short'), heldOption(2, call)] },
+    line ?? /^No bought call/,
+    ...(line ? ([] as const) : (['missing'] as const)),
+  ]),
   [
     'half of the shares for a written call',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '50' } }],

@@ -41,6 +41,7 @@ import {
   decimalIfSet,
   isAtMarket,
   isHeldFor,
+  isOption,
   isWorking,
   endingSide,
   holdingKey,
@@ -239,6 +240,7 @@ export class Weighing {
       quantityStep,
       obligations,
       sharesOfSpread: operation.action === 'placeOrder' ? this.#sharesOfSpread(operation) : undefined,
+      shortWithoutCall: this.#shortWithoutCall(operation, resultingOrder),
       lacksStop: operation.action === 'placeOrder' && position?.side !== 'short' && !hasStop && this.#lacksStop(operation),
     };
     this.#weighed.push({ ...weighed, warnings: orderWarnings(warned, terms) });
@@ -461,6 +463,23 @@ export class Weighing {
     const held = positionsAfterFill(heldBefore, trade);
     if (positionOf(held, contract)?.side !== 'short') return undefined;
     return obligationOf(held, contract.symbol, right).spread.sub(obligationOf(heldBefore, contract.symbol, right).spread);
+  }
+
+  /** On how many short shares nothing limits the loss any more once a bought call is sold. They may have come by an assignment. */
+  #shortWithoutCall(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): Decimal | undefined {
+    const { positions } = this.#situation;
+    const sale = operation.action === 'closePosition' ? closingOrder(operation, positions) : resultingOrder;
+    if (!positions || sale?.order.action !== 'SELL' || !sale.contract.right?.startsWith('C')) return undefined;
+    const sizeOf = (held: readonly HeldPosition[], isWanted: (one: HeldPosition) => boolean) =>
+      held
+        .filter((one) => one.contract.symbol === sale.contract.symbol && isWanted(one))
+        .reduce((sum, one) => sum.add(signedSize(one).mul(decimalIfSet(one.multiplier) ?? 1)), new Decimal(0));
+    const unlimitedIn = (held: readonly HeldPosition[]) =>
+      sizeOf(held, (one) => one.contract.secType === 'STK' && one.side === 'short')
+        .neg()
+        .sub(sizeOf(held, (one) => isOption(one.contract) && one.contract.right.startsWith('C') && one.side === 'long'));
+    const [before, after] = [unlimitedIn(positions), unlimitedIn(positionsAfterFill(positions, sale))];
+    return after.gt(0) && after.gt(before) ? after : undefined;
   }
 
   /** Whether what is bought needs a stop as another purchase of the same commit has one. */
