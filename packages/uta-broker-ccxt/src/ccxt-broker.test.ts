@@ -481,16 +481,21 @@ test('a stop that was set off waits at its limit, where it is changed and cancel
   expect(okx.orders).toMatchObject([{ px: '107', state: 'canceled' }]);
 });
 
-test('the limit of a stop that the exchange has forgotten by now was cancelled, and has sold nothing', async () => {
+test('the limit of a stop that the exchange does not know was cancelled, but that is not believed at once', async () => {
   const { okx, broker, place, clock } = await open();
   await place('SOL/USDT', 'BUY', 'MKT', { totalQuantity: '1' });
   const { orderId = '' } = await place('SOL/USDT', 'SELL', 'STP LMT', { totalQuantity: '1', auxPrice: '90', lmtPrice: '89' });
+  clock.set(8 * 3_600_000);
   okx.setPrice('SOL-USDT', 80);
+  const limits = okx.orders.splice(1);
+  expect(await statusesOf({ broker, clock }, orderId, 1)).toEqual([undefined]);
+  expect(await broker.cancelOrder(orderId)).toMatchObject({ success: false });
+  okx.orders.push(...limits);
+  expect(await statusesOf({ broker, clock }, orderId, 1)).toEqual(['Submitted']);
   okx.orders.splice(1);
-  const [now] = await broker.getOrders([orderId]);
-  await pause(8 * 3_600_000, clock);
-  const [inTheMorning] = await broker.getOrders([orderId]);
-  expect([now, inTheMorning].map((order) => order?.orderState.status)).toEqual(['Submitted', 'Cancelled']);
+  clock.set(8 * 3_600_000);
+  const statuses = await statusesOf({ broker, clock }, orderId, 7);
+  expect([statuses[0], statuses.at(-1)]).toEqual([undefined, 'Cancelled']);
 });
 
 test('a coin is sold also while nobody tells prices', async () => {

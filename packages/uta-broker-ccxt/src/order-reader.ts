@@ -24,6 +24,8 @@ export interface OrderRecord {
   openOrder: OpenOrder;
   /** The price for which it waited was reached. */
   isReached?: boolean;
+  /** It was, but the exchange doesn't know the limit order that it became: not yet, or no more since that was cancelled. */
+  isMissing?: boolean;
   /** Where the exchange has it now: a conditional order goes on as another one once it was set off. */
   currentId: OrderIdParts;
   /** The order as the library gives it. */
@@ -110,10 +112,9 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
       };
     }
     if (successorId !== undefined) {
-      // Exchanges know for months what has filled, and forget within hours what was cancelled before.
-      const isWaiting = clock.now() - (first.lastUpdateTimestamp ?? first.timestamp ?? 0) < 3_600_000;
-      const unfilled = openOrderOf(client, { ...first, filled: 0, status: isWaiting ? 'open' : 'canceled' }, { kind });
-      if (isSetDecimal(unfilled.order.lmtPrice)) return { openOrder: unfilled, currentId: { id, key, kind }, libraryOrder: first };
+      const unfilled = openOrderOf(client, { ...first, filled: 0, status: 'open' }, { kind });
+      if (isSetDecimal(unfilled.order.lmtPrice))
+        return { openOrder: unfilled, isMissing: true, currentId: { id, key, kind }, libraryOrder: first };
     }
     const isReached = hasBecomePlain(first, kind);
     return {
@@ -154,7 +155,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const record =
       (await readCurrentRecord(first, kind && conditionalKind)) ?? (kind === exitsKind ? await readComingExits(id, key) : undefined);
     if (record === undefined) return undefined;
-    if (record.currentId.kind !== exitsKind) markSeen(orderId);
+    if (record.currentId.kind !== exitsKind && !record.isMissing) markSeen(orderId);
     return { ...record, openOrder: { ...record.openOrder, orderId } };
   }
 
@@ -183,7 +184,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   async function read(orderId: string, listed?: ReadonlyMap<string, ExchangeOrder>): Promise<OpenOrder | undefined> {
     const record = await findRecord(orderId, listed);
     const { id = '', key, kind } = parseOrderId(orderId) ?? {};
-    if (record !== undefined) return record.isReached ? limitOf(record.openOrder) : record.openOrder;
+    if (record !== undefined && !record.isMissing) return record.isReached ? limitOf(record.openOrder) : record.openOrder;
     if (family.remembersForMs === undefined || key === undefined) return undefined;
     if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
     const waiting = (await listOpen(contractOf(key, exchange.id)))?.find((open) => open.orderId === orderId);
