@@ -334,9 +334,9 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { order } = result;
     if (!order || hasEnded(order) || isDone(order))
       return changedId === orderId ? result : tradeTheRest(result, await read(orderId).catch(() => undefined), { modify, cancel });
-    const { totalQuantity: quantity, orderType } = order.order;
+    const { totalQuantity: quantity } = order.order;
     // Where less is left for a limit that only reduces its position, the exchange makes it smaller by itself.
-    if (order.onlyReduces && orderType === 'LMT' && hasNewPrices(order) && quantity.lt(totalQuantity)) {
+    if (order.onlyReduces && kind === undefined && isSetDecimal(lmtPrice) && hasNewPrices(order) && quantity.lt(totalQuantity)) {
       const warningText = `It is for ${quantity.toFixed()} now: it can end no more than is left for it`;
       return { ...result, orderState: { ...order.orderState, warningText } };
     }
