@@ -23,7 +23,7 @@ test.for([
       ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused · OKX/],
     ],
   ],
-  [{ positionChanged: 'Your 2 AAPL are gone → Probably split' }, [['Your 2 AAPL are gone', /^Probably split · OKX/]]],
+  [{ positionChanged: 'Your 2 AAPL are gone → Probably split' }, [['Your 2 AAPL are gone', /^Probably split · OKX · known since /]]],
 ] as const)('%j is told as %j', ([refused, lines]) => {
   const commit = {
     message: 'Trade',

@@ -26,16 +26,19 @@ const isLasting = ({ outcome = 'refused', isNews, timestamp }: RefusalReport, no
  */
 export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): RefusedOrders[] =>
   wallets.flatMap(({ account, wallet }) => {
-    const lineOf = (timestamp: string, reason: string) => {
+    const lineOf = (timestamp: string, reason: string, isHeardLater = false) => {
       const at = Date.parse(timestamp);
-      return { account, at, about: [reason, account.label, moment(at)].join(' · '), href: accountHref(account.id) };
+      const time = `${isHeardLater ? 'known since ' : ''}${moment(at)}`;
+      return { account, at, about: [reason, account.label, time].join(' · '), href: accountHref(account.id) };
     };
     const reports = refusalReports(wallet, refusalReason).filter(({ outcome }) => outcome !== 'stopTooLarge');
     const named = reports.map((report): RefusedOrders => {
       const { hash, timestamp, outcome, title, reason } = report;
       // An option that has expired or was assigned is nothing that was refused.
       const icon = outcome === 'unknown' ? 'unknown' : outcome === 'positionChanged' ? 'trading' : 'refused';
-      return { ...lineOf(timestamp, reason), hash, lasts: isLasting(report, now), icon, title };
+      // While the computer sleeps, the broker goes on.
+      const isHeardLater = outcome !== undefined && ['positionChanged', 'ended', 'expired'].includes(outcome);
+      return { ...lineOf(timestamp, reason, isHeardLater), hash, lasts: isLasting(report, now), icon, title };
     });
     const oldest = wallet.refused?.at(-1);
     if (!wallet.refusedBefore || oldest === undefined) return named;
