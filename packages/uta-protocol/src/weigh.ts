@@ -470,14 +470,11 @@ export class Weighing {
     const { positions } = this.#situation;
     const sale = operation.action === 'closePosition' ? closingOrder(operation, positions) : resultingOrder;
     if (!positions || sale?.order.action !== 'SELL' || !sale.contract.right?.startsWith('C')) return undefined;
-    const sizeOf = (held: readonly HeldPosition[], isWanted: (one: HeldPosition) => boolean) =>
-      held
-        .filter((one) => one.contract.symbol === sale.contract.symbol && isWanted(one))
-        .reduce((sum, one) => sum.add(signedSize(one).mul(decimalIfSet(one.multiplier) ?? 1)), new Decimal(0));
+    const isPart = ({ contract, side }: HeldPosition) =>
+      contract.symbol === sale.contract.symbol &&
+      (side === 'short' ? contract.secType === 'STK' : isOption(contract) && contract.right.startsWith('C'));
     const unlimitedIn = (held: readonly HeldPosition[]) =>
-      sizeOf(held, (one) => one.contract.secType === 'STK' && one.side === 'short')
-        .neg()
-        .sub(sizeOf(held, (one) => isOption(one.contract) && one.contract.right.startsWith('C') && one.side === 'long'));
+      held.filter(isPart).reduce((sum, one) => sum.sub(signedSize(one).mul(decimalIfSet(one.multiplier) ?? 1)), new Decimal(0));
     const [before, after] = [unlimitedIn(positions), unlimitedIn(positionsAfterFill(positions, sale))];
     return after.gt(0) && after.gt(before) ? after : undefined;
   }
