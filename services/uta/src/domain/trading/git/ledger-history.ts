@@ -1,7 +1,6 @@
 import { turn } from '@corvask/base/turns.ts';
 import { endingSide, isAtMarket, positionOf, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, OperationResult, RefusedOutcome, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
 import { signed } from './fills.ts';
 import { isStop, LostStops } from './lost-stops.ts';
@@ -71,7 +70,7 @@ export class LedgerHistory {
     // That a stop could not come back yet is told by the commit that has lost it.
     if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;
     if (newest.status !== 'unknown') return this.ledgerOrders.wasRepeated(operation, result) ? undefined : 'refused';
-    return order?.terms && hasExpired(order.terms.contract, Date.parse(commit.timestamp)) ? 'expired' : 'unknown'; // nobody can place it again
+    return newest.isExpired ? 'expired' : 'unknown';
   }
 
   /**
