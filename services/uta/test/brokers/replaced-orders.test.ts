@@ -230,16 +230,21 @@ test.for([
   expect(rejected[0]).toMatchObject({ action: 'cancelOrder', error: expect.stringMatching(error) });
 });
 
+const stop = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' } as const;
+/** Buys ten shares, and places that stop for them. */
+async function holdWithStop({ account, push }: Awaited<ReturnType<typeof openGateway>>): Promise<string> {
+  account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined });
+  account.stagePlaceOrder(stop);
+  return (await push()).submitted[1]?.orderId ?? '';
+}
+
 test.for([
   ['refused', {}],
   ['not answered', { wasLost: true }],
 ] as const)('who has sold half is not told to cancel the stop of the rest, whose change was %s', async ([, answer]) => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, push } = opened;
-  const stop = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' } as const;
-  account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined });
-  account.stagePlaceOrder(stop);
-  const [, { orderId = '' } = {}] = (await push()).submitted;
+  const orderId = await holdWithStop(opened);
   account.broker.modifyOrder = async () => ({ ...refusedResult('Passed'), ...answer });
   account.stageClosePosition({ nerithId: stop.nerithId, qty: '5' });
   account.stageModifyOrder({ orderId, totalQuantity: '5', auxPrice: '85' });
@@ -267,10 +272,7 @@ test('a stop stays when the sale before it has found no buyer', async () => {
 test('a new stop that goes out before the old one is cancelled leaves nothing to warn of', async () => {
   await using opened = await openGateway({ cash: '100000' });
   const { account, push } = opened;
-  const stop = { nerithId: 'ibkr|265598', action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80', tif: 'GTC' } as const;
-  account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined });
-  account.stagePlaceOrder(stop);
-  const [, { orderId = '' } = {}] = (await push()).submitted;
+  const orderId = await holdWithStop(opened);
   account.stagePlaceOrder({ ...stop, auxPrice: '85' });
   account.stageCancelOrder({ orderId });
   expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
