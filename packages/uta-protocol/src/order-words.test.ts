@@ -168,7 +168,7 @@ test.for<[WordedOperation, string, WordsContext?]>([
   ],
   [
     placing({ action: 'SELL', totalQuantity: '3' }),
-    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid until the close, short by 5 already: this would sell still more',
+    'Sell 3 AAPL (share, NASDAQ, USD) at the market, valid until the close, short 5 now: this would sell still more',
     { position: { side: 'short', quantity: '5' } },
   ],
   [

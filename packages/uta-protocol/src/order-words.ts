@@ -48,6 +48,8 @@ export interface WordsContext {
   contract?: Contract | undefined;
   /** What is held of the instrument; null when it is known that nothing is. */
   position?: PositionSize | null | undefined;
+  /** Whether that is so only once the operations before this one are done. */
+  isHeldLater?: boolean;
   /** What has closed a position that isn't there any more: a sale or a purchase. */
   closedBy?: Side | undefined;
   /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
@@ -123,10 +125,8 @@ export function sentenceOf({ deed, price, instrument, terms, order }: OperationW
 export const shortOperationName = ({ deed, price, orderName }: OperationWords): string =>
   orderName && deed !== 'Cancel' ? `${deed} (${orderName})` : `${deed} ${orderName ?? price}`.trim();
 
-export function operationWords(
-  operation: WordedOperation,
-  { order, contract, position, closedBy, openOrders = [], isReplaced = false, isPaper = false, formats = plainFormats }: WordsContext = {},
-): OperationWords {
+export function operationWords(operation: WordedOperation, context: WordsContext = {}): OperationWords {
+  const { order, position, openOrders = [], isReplaced, isPaper, formats = plainFormats } = context;
   const bare = { price: '', instrument: '', terms: [], isIncomplete: false };
   switch (operation.action) {
     case 'placeOrder': {
@@ -134,7 +134,7 @@ export function operationWords(
       // What a close leaves to other orders is told of these. One of all leaves nothing.
       const close = closeBy(operation, position);
       const termsBeside = !close ? warningTerms : close.quantity ? sharingTerms : () => [];
-      words.terms.push(...termsBeside(operation, { position, openOrders, formats }), ...limitNotes(operation));
+      words.terms.push(...termsBeside(operation, context), ...limitNotes(operation));
       if (isPaper && operation.order.cashQty !== undefined) {
         words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });
       }
@@ -146,9 +146,9 @@ export function operationWords(
       return { ...words, deed: `Found at the broker: ${words.deed}` };
     }
     case 'closePosition': {
-      const words = closeWords(operation, { position, closedBy, formats });
+      const words = closeWords(operation, context);
       const closing = { action: endingSide(position), orderType: 'MKT', totalQuantity: String(operation.quantity) };
-      if (operation.quantity) words.terms.push(...sharingTerms({ ...operation, order: closing }, { position, openOrders, formats }));
+      if (operation.quantity) words.terms.push(...sharingTerms({ ...operation, order: closing }, context));
       return words;
     }
     case 'cancelOrder': {
@@ -174,7 +174,7 @@ export function operationWords(
         terms: [
           ...endedOrderWarning(order),
           ...(changed && (addsQuantity || !cannotOpenPosition(order))
-            ? warningTerms(changed, { position, openOrders: others, formats }, addsQuantity)
+            ? warningTerms(changed, { ...context, openOrders: others }, addsQuantity)
             : []),
           ...(changed ? limitNotes(changed) : []),
         ],
@@ -182,7 +182,7 @@ export function operationWords(
       };
     }
     case 'reconcileBalance':
-      return { ...bare, ...differenceWords(operation, { contract, position, formats }) };
+      return { ...bare, ...differenceWords(operation, context) };
     case 'syncOrders':
       return { ...bare, deed: 'Look up orders' };
     default: // written by another version
@@ -250,19 +250,19 @@ function turnTerm(
   context: WordsContext,
 ): OperationWords['terms'][number] | undefined {
   const { contract, order, onlyReduces, opensPosition } = one;
-  const { position, formats = plainFormats } = context;
+  const { position, isHeldLater, formats = plainFormats } = context;
   if (position === undefined || contract.secType === 'CASH' || onlyReduces) return undefined;
   const isSale = order.action === 'SELL';
   const toEnd = sizeToEnd(position, order);
   if (!isSale && !toEnd.gt(0) && !(toEnd.isZero() && opensPosition === false)) return undefined;
   if (onlyEnds(one, context)) return undefined;
-  const size = formats.number(toEnd.abs().toFixed());
-  if (!mayOpenShort(contract)) return isSale && !order.parentId ? { name: 'held', text: `${size} now, so it may be refused` } : undefined;
-  if (!isSale) return { name: 'short', text: `${size} now: buying more opens a long position` };
+  const size = `${formats.number(toEnd.abs().toFixed())} ${isHeldLater ? 'by then' : 'now'}`;
+  if (!mayOpenShort(contract)) return isSale && !order.parentId ? { name: 'held', text: `${size}, so it may be refused` } : undefined;
+  if (!isSale) return { name: 'short', text: `${size}: buying more opens a long position` };
   return {
     ...(toEnd.lt(0)
-      ? { name: 'short', text: `by ${size} already: this would sell still more` }
-      : { name: 'held', text: `${size} now: selling more ${isOption(contract) ? 'writes options' : 'opens a short position'}` }),
+      ? { name: 'short', text: `${size}: this would sell still more` }
+      : { name: 'held', text: `${size}: selling more ${isOption(contract) ? 'writes options' : 'opens a short position'}` }),
     // What an option obliges to is told by itself, and what waits for a purchase can't fill before it.
     ...(!isOption(contract) && !order.parentId && { opensShort: true }),
   };

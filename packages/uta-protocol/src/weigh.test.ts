@@ -996,7 +996,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
         }),
       ],
     },
-    side === 'long' ? /, held 0 now: selling more opens a short position/ : /, short 0 now: buying more opens a long position/,
+    side === 'long' ? /, held 0 by then: selling more opens a short position/ : /, short 0 by then: buying more opens a long position/,
   ]),
   [
     'the stop of a plan, which leaves nothing of it',

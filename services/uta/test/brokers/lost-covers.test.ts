@@ -452,6 +452,8 @@ test.for([
     expect(toldBy(opened)).toEqual([]); // most rolls have filled by then
     await passMinutes(opened, 1);
     expect(toldBy(opened)).toEqual([waitingForPurchase]);
+    const isAsOnItsCard = expect.stringContaining(`for ${written === lowerCall ? '10000' : '11000'}.00 USD`);
+    expect(toldBy(opened)).toEqual([[expect.anything(), isAsOnItsCard]]);
     const [{ orderId } = { orderId: '' }] = account.git.getPendingOrderIds();
     expect(await cancellationWarnings(account, orderId)).toEqual([
       expect.stringMatching(/^You may have to deliver 100 AAPL .* which you don’t hold then/),

@@ -251,5 +251,9 @@ function uncoveredOptions(
   }
   // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
   const contracts = [...now.byOption].flatMap(([contract, { barePart }]) => (barePart.isZero() && right === 'P' ? [] : contract));
-  return { right, contracts: contracts.toReversed(), obligation: now, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
+  // Of a roll the owner has read what the new one obliges to, which is to be left.
+  const staying = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
+  const toStay = isPlannedSo ? contracts : contracts.filter(({ nerithId }) => staying.has(nerithId));
+  const obligation = { ...now, price: priceToTell(now, toStay, knownGap) };
+  return { right, contracts: contracts.toReversed(), obligation, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
 }
