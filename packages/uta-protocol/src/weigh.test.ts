@@ -787,7 +787,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       { action: 'cancelOrder', orderId: '2' },
     ],
     { held: heldPerpetual, orders: [exitPair, waitingOrder('2', 'SELL', 6, stop(95), onlyReducing)] },
-    'About 546.00 USDT',
+    /does nothing then/,
+    'missing',
+  ],
+  [
+    'a sum, where a plan moves only stops',
+    ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { auxPrice: '91' } })),
+    { held: heldPerpetual, orders: ['1', '2'].map((id) => waitingOrder(id, 'SELL', 3, stop(90), onlyReducing)) },
+    /^About/,
+    'missing',
   ],
   [
     'one beside a stop that follows the price from far away',
