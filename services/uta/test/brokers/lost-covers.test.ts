@@ -480,9 +480,9 @@ test.for([
     fills: [-2, 1, 1],
     told: ['200', '100', undefined],
   },
-  { name: 'the last calls are bought back before the next ones are written', bought: call, fills: [2, -1, -1], told: [] },
+  { name: 'the last calls are bought back before the next ones are written', bought: call, fills: [2, -1, -1], told: [], commits: 2 },
   { name: 'calls are written before their shares are bought', bought: AAPL, fills: [-2, 100, 100], told: ['200', '100', undefined] },
-])('while orders fill part by part and $name, what has no cover by then is told', async ({ bought, fills, told }) => {
+])('while orders fill part by part and $name, what has no cover by then is told', async ({ bought, fills, told, commits = 3 }) => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { gateway, account } = opened;
   hold(opened, SPY, 1);
@@ -508,7 +508,7 @@ test.for([
     const reasons = toldBy(opened).map(([, reason]) => reason);
     expect(reasons).toEqual(size ? [expect.stringMatching(`deliver ${size} .* still waits`)] : []);
   }
-  expect(account.git.commitCount).toBe(commitCount + (told.length || 1)); // hundreds of parts that change no cover leave one trace
+  expect(account.git.commitCount).toBe(commitCount + commits); // hundreds of parts that change no cover leave one trace
 });
 
 test('an order that fills part by part is never told to be for too much, also where a page has listed the orders a moment ago', async () => {

@@ -25,8 +25,8 @@ export interface OrderUpdatesOptions {
 const minute = 60_000;
 
 /** So long after an order that goes on has filled a part the ledger hears of that, and so long after that of all further ones together. */
-const firstPartMs = minute;
-const furtherPartsMs = 30 * minute;
+const firstPartMs = 5000;
+const furtherPartsMs = 5 * minute;
 
 /** So long a price may be past a stop whose limit is about to fill. */
 const passedStopMs = 20_000;
