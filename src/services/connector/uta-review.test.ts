@@ -153,14 +153,14 @@ test('what became of the order that he has just approved, and which others wait,
   const account = {
     ...silentAccount,
     status,
-    getOrders: async () => [waiting, { ...waiting, attachedTo: '7' }],
+    getOrders: async () => [waiting, { ...waiting, order: { ...waiting.order, auxPrice: '85' } }, { ...waiting, attachedTo: '7' }],
     tradeHistory: async () => [trade],
   };
   const listed = { id: 'paper', label: 'Paper', health: { tier: 'trading' } as const };
   const answer = await buildConnectorUtaReview({ listUTAs: async () => [listed], get: async () => account as never }, { mode: 'pro' });
   const review = connectorUtaReviewSchema.parse(answer);
   const latest =
-    /Bought 2 AAPL at 120\.00\.\sWaits at the broker: Sell 10 AAPL ((?! more )[^])* 80\.00 USD((?! more )[^])*\.\sNot carried out: Buy 10 F/;
+    /Bought 2 AAPL at 120\.00\.\sWaits at the broker: Sell 10 AAPL ((?! more )[^])* 80\.00 USD[^]*; Sell 10 AAPL ((?! more )[^])* 85\.00 USD((?! more )[^])*\.\sNot carried out: Buy 10 F/;
   expect(formatTelegramUtaListPage(review).text).toMatch(latest);
   const { text } = formatTelegramUtaDetailPage(review.accounts[0]!);
   expect(text).toMatch(latest);

@@ -18,7 +18,7 @@ import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine, inOneSentence, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
-import { operationSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { operationSentence, orderSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { isToldBesideOrders, refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import {
@@ -194,12 +194,16 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   };
 }
 
+/** Of two stops for one position each has a price of its own. */
+const maxOrdersInFull = 8;
+
 /** What is sent isn't carried out yet: a sale may wait for the exchange to open. */
 async function workingOrdersText(account: ReviewedAccount): Promise<string> {
   const orders = await resultIfWithin(account.getOrders(), ordersLimitMs, systemClock);
   if (orders === undefined) return 'Whether orders wait at the broker cannot be read now.';
   const working = orders.filter((one) => isWorking(one) && one.attachedTo === undefined); // an exit begins once its entry has filled
-  return working.length === 0 ? '' : `Waits at the broker: ${ordersSentence(working, formats)}.`;
+  const inFull = working.length <= maxOrdersInFull && working.map((one) => orderSentence(one, formats)).join('; ');
+  return working.length === 0 ? '' : `Waits at the broker: ${inFull || ordersSentence(working, formats)}.`;
 }
 
 async function tradesWithinDay(account: ReviewedAccount) {
