@@ -100,6 +100,20 @@ browserTest('the owner moves a stop and sells a third of its position, with thre
   await dialog.getByText(/^Sell all 6 AAPL .*Another order is there by now/).waitFor();
   await dialog.getByRole('button', { name: 'OK' }).click();
 
+  // He loads the page anew while his sale is on its way, and it never arrives.
+  await page.route('**/wallet/close-position', () => undefined);
+  await page.getByRole('button', { name: 'Sell all AAPL' }).click();
+  await dialog.getByRole('button', { name: 'Sell on paper' }).click();
+  await dialog.getByText('On its way to the broker', { exact: true }).waitFor();
+  await page.evaluate(`localStorage['lost-answers'] = localStorage['lost-answers'].replace(/"at":\\d+/, '"at":' + (Date.now() - 58_000))`);
+  await page.reload();
+  await page
+    .getByRole('dialog', { name: 'An order of yours was not sent' })
+    .getByText(/^Sell all 6 AAPL/)
+    .waitFor();
+  await pictured(page, 'not-sent');
+  await dialog.getByRole('button', { name: 'OK' }).click();
+
   // What still waits when the account is connected anew is told until he has seen it.
   await system.post(`/api/trading/uta/${id}/wallet/stage-place-order`, order);
   await system.post(`/api/trading/uta/${id}/wallet/commit`, { message: 'Nine more' });

@@ -14,6 +14,7 @@ import { Login } from './login.tsx';
 import { fitWindow, useInterfacePreferences } from './appearance.ts';
 import { FileNotices, Notices } from './notices.tsx';
 import { noteOwnerAtPage } from './owner-at-page.ts';
+import { tellOfUnsentOrders } from './orders/sending.ts';
 import { fixedPages, groupNames, pages, type Page } from './pages.ts';
 import { useMachineName, useRelay, useRelayStatus } from './relay.ts';
 import { useGet } from './use-get.ts';
@@ -83,6 +84,7 @@ function Frame() {
   useWindowUpdates();
   useEffect(() => void post('/updates/activate').catch(() => undefined), []);
   useEffect(noteOwnerAtPage, []);
+  useEffect(tellOfUnsentOrders, []);
   return (
     <>
       <a class="skip" href="#content">

@@ -69,9 +69,9 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
       const path = `${accountPath(account.id)}/wallet/${verb}`;
       const saidAt = operation.action === 'cancelOrder' ? undefined : readAt;
       const send = () => post<{ hash: string }>(path, { ...body, endedPositionsText }, saidAt);
-      return sendAndFindCommit(account.id, name, send, asked).catch((problem: unknown) => {
+      const what = operations.map(({ words }) => `${sentenceOf(words)}. `).join('');
+      return sendAndFindCommit(account.id, name, send, { asked, what }).catch((problem: unknown) => {
         // He has closed the card while the order was on its way, and would believe that it went out.
-        const what = operations.map(({ words }) => `${sentenceOf(words)}. `).join('');
         if (isClosed.current) void showMessage(sentNote(problem), what + errorMessage(problem));
         throw problem;
       });

@@ -2,6 +2,7 @@
 import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
 import { validForMs } from '@corvask/uta-protocol/venue-writes.ts';
 import { ApiError, noAnswerText, queryClient, TRADING_UNREACHABLE } from '../api.ts';
+import { showMessage } from '../dialog.tsx';
 import { commitQuery } from '../trading-queries.ts';
 
 /** What was sent may be on its way, or carried out. */
@@ -15,6 +16,8 @@ interface LostAnswer {
   name: string;
   at: number;
   message: string;
+  /** The owner's own order in words, and where it was to go. What he has approved of others stays on the page until it is sent. */
+  own?: { accountId: string; what: string } | undefined;
 }
 
 /** The browser keeps them, since the owner may ask for the same once more in another window, or after he has loaded the page anew. */
@@ -42,6 +45,28 @@ export function lostAnswerTo(asked: string): { name: string; error: UnansweredEr
 /** The owner has read what became of it: whoever asks for the same again means another one. */
 export const forgetLostAnswer = (asked: string): void => keepLostAnswer(asked, undefined);
 
+/**
+ * Tells of own orders that never went out, though their owner may believe it: he has loaded the page anew while they were on their way, or Brivora has ended
+ * then.
+ */
+export function tellOfUnsentOrders(): void {
+  for (const [asked, { name, at, own }] of readLostAnswers()) {
+    if (own) setTimeout(() => void tellIfUnsent(asked, name, own), at + validForMs - Date.now());
+  }
+}
+
+async function tellIfUnsent(asked: string, name: string, own: NonNullable<LostAnswer['own']>): Promise<void> {
+  if (readLostAnswers().get(asked)?.name !== name) return; // told in another window
+  const error: unknown = await queryClient.fetchQuery(commitQuery(own.accountId, name)).then(
+    () => undefined,
+    (problem: unknown) => problem,
+  );
+  if (error instanceof ApiError && error.answer['error'] === 'Commit not found') {
+    forgetLostAnswer(asked);
+    await showMessage('An order of yours was not sent', own.what);
+  } else if (error) setTimeout(() => void tellIfUnsent(asked, name, own), 10_000); // trading is away
+}
+
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
 const isTradingAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
 
@@ -56,17 +81,18 @@ const saysNothingSent = (error: unknown): boolean =>
 /**
  * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
  * only where that knows nothing of it, or where the commit is no longer the one that the owner has read. `asked` is the same for all that
- * ask for the same.
+ * ask for the same, and `what` the owner's own order in words.
  */
 export async function sendAndFindCommit(
   accountId: string,
   name: string,
   send: () => Promise<{ hash: string }>,
-  asked = name,
+  { asked = name, what }: { asked?: string; what?: string } = {},
 ): Promise<{ hash: string }> {
   const earlier = readLostAnswers().get(asked);
   // Before it goes out: the owner may load the page anew while he waits.
-  keepLostAnswer(asked, { name, at: Date.now(), message: noAnswerText });
+  const own = what === undefined ? undefined : { accountId, what };
+  keepLostAnswer(asked, { name, at: Date.now(), message: noAnswerText, own });
   try {
     const commit = await send();
     forgetLostAnswer(asked);
@@ -86,7 +112,7 @@ export async function sendAndFindCommit(
       throw earlier && isTradingAway(error) ? new UnansweredError(earlier.message) : error;
     }
     const message = errorMessage(error);
-    keepLostAnswer(asked, { name, at: Date.now(), message });
+    keepLostAnswer(asked, { name, at: Date.now(), message, own });
     throw new UnansweredError(message);
   }
 }
