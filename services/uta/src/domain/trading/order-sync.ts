@@ -14,7 +14,7 @@ import type { BrokerConnection } from './broker-connection.ts';
 import { lastKnownState } from './git/commit-record.ts';
 import { partFillOf, signed, untoldQuantity } from './git/fills.ts';
 import { isStop } from './git/lost-stops.ts';
-import { foreignOrdersMessage, observedOrdersCommit, type ObservedOrder } from './git/observation-commits.ts';
+import { observedOrdersCommit, unnamedOrdersCommits, type CommitContent } from './git/observation-commits.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
 import { mayHaveUnnamedOrder, wouldExplain } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
@@ -325,10 +325,9 @@ export class OrderSync {
     const foundAgain = own.flatMap(({ open }) => (isWorking(open) && !git.orders.orderIds.has(open.orderId) ? [open] : []));
     // The account as the ledger reads it lacks what it takes in only now: a stop among that guards its position.
     const stateAfter = { ...known, pendingOrders: [...known.pendingOrders, ...foundAgain, ...foreignOrders.filter(isWorking)] };
-    const record = async (message: string, observed: ObservedOrder[]) => {
-      if (observed.length === 0) return;
-      await git.record(observedOrdersCommit(message, observed), stateAfter);
-      warn(message);
+    const record = async (content: CommitContent) => {
+      await git.record(content, stateAfter);
+      warn(content.message);
     };
     const unnamed = foreignOrders.map((open) => {
       const { wallet } = reader;
@@ -342,10 +341,8 @@ export class OrderSync {
       const bookedQty = reader.wallet.bookedQuantitySince(sentAt, open);
       return { contract, order, orderId, bookedQty, clientOrderId, legs };
     });
-    await record(`[found] ${answered.length} order(s) whose answer was lost`, answered);
-    const { exits = [], foreign = [] } = Object.groupBy(unnamed, (one) => (git.orders.isUnnamedExit(one) ? 'exits' : 'foreign'));
-    await record(`[found] ${exits.length} exit(s) that the exchange has made for an order`, exits);
-    await record(foreignOrdersMessage(foreign.length), foreign);
+    if (answered.length > 0) await record(observedOrdersCommit(`[found] ${answered.length} order(s) whose answer was lost`, answered));
+    for (const content of unnamedOrdersCommits(unnamed, (one) => git.orders.isUnnamedExit(one))) await record(content);
     return { observed: answered.length + unnamed.length };
   }
 }

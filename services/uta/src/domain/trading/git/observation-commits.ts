@@ -83,8 +83,6 @@ export function balanceDifferenceCommit(difference: BalanceDifference): CommitCo
   };
 }
 
-export const foreignOrdersMessage = (count: number): string => `[observed] ${count} external order(s) not placed through Nerith`;
-
 /** Orders from elsewhere, or of this account whose answer was lost. From then on they are followed like any other. */
 export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
@@ -105,3 +103,14 @@ export const observedOrdersCommit = (message: string, observed: ObservedOrder[])
     ...(bookedQty?.gt(0) && { bookedQty: bookedQty.toFixed() }),
   })),
 });
+
+/** Orders that were not placed here: those that an exchange has made as exits of one from here, and those from elsewhere. */
+export function unnamedOrdersCommits(observed: readonly ObservedOrder[], isExit: (one: ObservedOrder) => boolean): CommitContent[] {
+  const { exits = [], foreign = [] } = Object.groupBy(observed, (one) => (isExit(one) ? 'exits' : 'foreign'));
+  return [
+    ...(exits.length > 0 ? [observedOrdersCommit(`[found] ${exits.length} exit(s) that the exchange has made for an order`, exits)] : []),
+    ...(foreign.length > 0
+      ? [observedOrdersCommit(`[observed] ${foreign.length} external order(s) not placed through Nerith`, foreign)]
+      : []),
+  ];
+}

@@ -390,6 +390,14 @@ test.for([
   expect(git.log().some(({ message }) => message.startsWith('[observed]'))).toBe(isRecorded);
 });
 
+test('an exit that its exchange has made for an order from here is known as such where it is cancelled at once', async () => {
+  const exit = placeOperation('SELL', 1, 'AAPL', { orderType: 'STP', auxPrice: new Decimal(80) });
+  const git = ledger({ workingOrders: () => [{ ...exit, orderId: 'made', orderState: { status: 'Submitted' } }] });
+  await pushAll(git, { ...placeOperation('BUY', 1), tpsl: { stopLoss: { price: '80' } } });
+  await git.sendBesidePush({ action: 'cancelOrder', orderId: 'made' }, 'Not now', 0);
+  expect(git.log()[1]?.message).toBe('[found] 1 exit(s) that the exchange has made for an order');
+});
+
 test('a commit names the orders that it cancels, on its way and later on, also where the broker answers no questions', async () => {
   const { executeOperation, started, answer } = hangingOperation();
   const { contract, order } = placeOperation('BUY', 2);
