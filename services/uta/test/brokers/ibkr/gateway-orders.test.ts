@@ -222,7 +222,7 @@ test('an account that is connected anew while the gateway is logged in to anothe
 });
 
 test.for([
-  [{ stopLoss: { price: '80' } }, expect.stringMatching(/^The broker does not tell now which other orders still wait/)],
+  [{ stopLoss: { price: '80' } }, expect.stringMatching(/^The broker did not tell at that moment which other orders still wait/)],
   [{}, undefined],
 ])(
   'whoever closes a position while the broker tells of no orders is told to look for others if there were some: %o',
