@@ -19,8 +19,7 @@ import { isAbsent } from './unanswered-orders.ts';
 
 const leftOutExitsText = 'This paper account keeps no exits, so they were left out: place a stop of its own once it is bought';
 
-const untoldOrdersText =
-  'The broker did not tell at that moment which other orders still wait: see whether one would open a new position';
+const untoldOrdersText = 'The broker did not tell at that moment which other orders still wait: see whether one would open a new position';
 
 export interface BrokerDispatcherOptions {
   broker: IBroker;

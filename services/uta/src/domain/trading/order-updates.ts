@@ -2,7 +2,7 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { isWorking, mayOpenAfterOthers, positionsEndedBy } from '@corvask/uta-protocol/holding.ts';
+import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
@@ -174,10 +174,10 @@ export class OrderUpdateFinder {
         return [];
       }
       this.hasStopsToWatch = true;
-      // Each minute may cost more once the price is past a stop, or when an order may open a perpetual for somebody who has just closed his. Else lists may
-      // lag for longer, and a price of liquidation may move to and fro.
-      const mayOpenAnew = contract.secType === 'CRYPTO_PERP' && mayOpenAfterOthers(open) && positionsEndedBy(open, positions).length === 0;
-      const lagMs = problem === 'stopPassed' ? passedStopMs : problem === 'stopTooLarge' && mayOpenAnew ? listLagMs : undefined;
+      // Each minute may cost more once the price is past a stop, or when an order may open a position for somebody whose own has ended. Until the ledger has
+      // counted that, lists may lag for longer, and a price of liquidation may move to and fro.
+      const isCounted = git.positionBook.driftOf(contract, positions)?.isZero() === true;
+      const lagMs = problem === 'stopPassed' ? passedStopMs : problem === 'stopTooLarge' && isCounted ? listLagMs : undefined;
       if (!this.#absences.noteMissing(name, lagMs)) return [];
       const changes = changedAmountsOf(open, order.terms);
       return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', ...changes }];
