@@ -85,7 +85,7 @@ export class OrderUpdateFinder {
     const mayBeStarting = listed.length === 0 && git.positionBook.nerithIds.length > 0; // it lists nothing of what is held
     const hasFilled = found && terms && wouldExplain(found, git.positionBook.driftOf(terms.contract, listed));
     const isSure = !mayBeStarting && (hasEnded || hasFilled);
-    if (!this.#absences.noteMissing(orderId, isSure ? listLagMs : undefined)) return undefined;
+    if (!this.#absences.noteMissing(orderId, isSure ? 0 : undefined)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };

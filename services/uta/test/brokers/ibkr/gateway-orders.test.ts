@@ -272,12 +272,12 @@ test('the exit of a short position that ends with it, since its stop has filled,
   expect(account.git.status().refused).toBeUndefined();
 });
 
-async function lookForMinutes({ account, clock }: Awaited<ReturnType<typeof openAtGateway>>, minutes = 8): Promise<void> {
-  for (let minute = 0; minute < minutes; minute += 1) {
+async function lookForMinutes({ account, clock }: Awaited<ReturnType<typeof openAtGateway>>, minutes = 8, pauseMs = 60_000): Promise<void> {
+  for (let minute = 0; minute < minutes; minute += pauseMs / 60_000) {
     await eventually(() => expect(account.connection.getHealthInfo()).toMatchObject({ status: 'healthy', connecting: false }));
     await succeeds(account.reader.getPositions(undefined, { isFresh: true }));
     await succeeds(account.orderSync.sync());
-    await clock.advance(60_000);
+    await clock.advance(pauseMs);
   }
 }
 
@@ -325,7 +325,7 @@ test('an order that has filled while this computer was off is told as filled, al
     gateway.orders.splice(0); // as over night
   });
   await clock.advance(2 * 86_400_000);
-  await lookForMinutes(opened, 20);
+  await lookForMinutes(opened, 0.7, 10_000);
   const { git } = opened.account;
   expect(git.log()[0]?.operations[0]?.change).toMatch(/^Buy 3 AAPL .* → filled: 3$/);
   expect([git.status().refused, git.tradeHistory().length]).toEqual([undefined, 2]);
