@@ -180,8 +180,10 @@ test.for<[what: string, contract: object, hour: number, reason: string]>([
   expect(positionChangeWords([change], Date.UTC(2030, 0, 18, hour))).toMatch(new RegExp(`→ ${reason}$`));
 });
 
-test('a reader sees how much has changed as he writes numbers, and names as they are', () => {
-  const words = '1000 of your 2000 7203 are gone, your 25000.5 DOGE are gone, and 3000 AAPL have come → Why';
-  const read = '1,000 of your 2,000 7203 are gone, your 25,000.5 DOGE are gone, and 3,000 AAPL have come → Why';
+test('a reader sees how much has changed and at which strike as he writes numbers, and other names as they are', () => {
+  const words =
+    '1000 of your 2000 7203 are gone, your 25000.5 DOGE are gone, 3000 AAPL have come, and your 30 short AAPL put 72.5 2030-01-18 are gone → Why (AAPL put 72.5 2030-01-18)';
+  const read =
+    '1,000 of your 2,000 7203 are gone, your 25,000.5 DOGE are gone, 3,000 AAPL have come, and your 30 short AAPL put 72.50 2030-01-18 are gone → Why (AAPL put 72.50 2030-01-18)';
   expect(withNumbersOf(words, formatsOf('en'))).toBe(read);
 });

@@ -44,9 +44,14 @@ export function positionChangeWords(changes: readonly PositionChange[], now: num
   return `${capitalize(sentence)} → ${reasons.join('. ') || 'No order from here has done that'}`;
 }
 
-/** The same as a reader writes numbers: the ledger keeps these words. How much has gone or come stands first in each part. */
+/**
+ * The same as a reader writes numbers: the ledger keeps these words. How much has gone or come stands first in each part, and the strike of an
+ * option before its last day.
+ */
 export const withNumbersOf = (words: string, formats: NumberFormats): string =>
-  words.replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?| of your | \(you hold )\d+(?:\.\d+)?(?= )/g, formats.number);
+  words
+    .replace(/(?<=^(?:Your )?|, (?:and )?(?:your )?| of your | \(you hold )\d+(?:\.\d+)?(?= )/g, formats.number)
+    .replace(/(?<= (?:call|put) )\d+(?:\.\d+)?(?= \d{4}-)/g, formats.price);
 
 /** What has gone of a position, and what has come: one that has become a position of the other side has both. Each is below zero for a short one. */
 export function goneAndCome({ before, after }: Pick<PositionChange, 'before' | 'after'>): { gone: Decimal; come: Decimal } {

@@ -15,7 +15,7 @@ import type {
 import { signedSize } from '@corvask/uta-protocol/holding.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
-import { neutralFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';
 import { obligationWords } from '@corvask/uta-protocol/order-warnings.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
@@ -288,7 +288,7 @@ export class LedgerReader {
   }
 
   /** What has changed without an order, unless the broker has told of its order since. */
-  #positionChanges(newsStart: string, formats = neutralFormats): RefusedCommit[] {
+  #positionChanges(newsStart: string, formats = plainFormats): RefusedCommit[] {
     return newestFirst(this.history.changesElsewhere, maxChanges)
       .filter((commit) => commit.timestamp >= newsStart && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
       .map(({ hash, message, timestamp }) => ({
