@@ -123,7 +123,9 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     lacksStop && 'It has no stop loss.',
     opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
-    sharesOfSpread?.gt(0) && operation.action === 'placeOrder' && spreadWarning(operation.contract, sharesOfSpread, formats),
+    sharesOfSpread?.gt(0) &&
+      operation.action === 'placeOrder' &&
+      spreadWarning(operation.contract, sharesOfSpread, { isYetToBuy: obligations.some(({ cover }) => cover === 'yetToBuy'), formats }),
     shortWithoutCall &&
       `No bought call limits your loss on ${formats.number(shortWithoutCall.toFixed())} short ${position?.contract.symbol} then, however far the price rises. Buy them back first, or place a stop for them.`,
     ordersLeft.length > 0 &&
@@ -255,9 +257,14 @@ export function obligationWords(
 }
 
 /** The bought option may end worthless, or later: then it brings or takes no shares. */
-function spreadWarning({ right, strike, symbol, currency }: JsonForm<Contract>, shares: Decimal, { number, money }: NumberFormats): string {
+function spreadWarning(
+  { right, strike, symbol, currency }: JsonForm<Contract>,
+  shares: Decimal,
+  { isYetToBuy, formats: { number, money } }: { isYetToBuy: boolean; formats: NumberFormats },
+): string {
   const deed = right.startsWith('P') ? 'buy' : 'deliver';
-  return `A bought option limits your loss on ${number(shares.toFixed())} ${symbol}. You may have to ${deed} them for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
+  const limit = `${isYetToBuy ? 'Once that purchase is filled, the' : 'A'} bought option limits your loss on ${number(shares.toFixed())} ${symbol}`;
+  return `${limit}. You may have to ${deed} them for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
 }
 
 /** The owner may have forgotten the option that he has written on what he sells. */

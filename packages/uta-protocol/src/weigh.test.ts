@@ -1931,7 +1931,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a call whose cover is bought behind it',
     [placing('SELL', 1, {}, option('C', 80)), placing('BUY', 1, limit(1), call)],
     {},
-    /: A bought option limits your loss on 100 AAPL\./,
+    /: Once that purchase is filled, the bought option limits your loss on 100 AAPL\./,
   ],
   [
     'the sale of a bought call beside a spread',
