@@ -28,12 +28,16 @@ export function unclosableRestNote(size: Decimal, step?: Amount): string | undef
 export const withSharesOfReader = (limitAnswer: string, { share }: Pick<NumberFormats, 'share'>): string =>
   limitAnswer.replaceAll(/([\d.]+)%/g, (_, percent) => share(Number(percent) / 100));
 
-/** The refusal of a limit, and one for an amount that is no multiple, too small or too large, as its reader writes numbers: he types them as he reads them. */
-export const withNumbersOfReader = (refusal: string, formats: Pick<NumberFormats, 'number' | 'share'>): string =>
+/**
+ * The refusal of a limit, one for money that is missing, and one for an amount that is no multiple, too small or too large, as its reader writes
+ * numbers: he types them as he reads them.
+ */
+export const withNumbersOfReader = (refusal: string, formats: Pick<NumberFormats, 'number' | 'money' | 'share'>): string =>
   refusal
     .replace(/\bThe [a-z ]+ [\d.]+ is (?:no multiple|below the smallest|above the largest) .*$/is, (sentence) =>
       sentence.replaceAll(/\d+(?:\.\d+)?/g, formats.number),
     )
+    .replace(/\bThere is not enough money in the account for it: .*$/s, (sentence) => sentence.replaceAll(/\d+(?:\.\d+)?/g, formats.money))
     .replace(/\bYour own limit stopped it: .*$/s, (sentence) => withSharesOfReader(sentence, formats));
 
 /** Why an amount can't be had exactly, with the nearest ones. */

@@ -144,6 +144,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'The limit price 470,123 is no multiple of 0,01: the nearest is 470,12 or 470,13. Nothing of it was bought or sold.',
   ],
   [
+    'money that is missing, for who writes a comma',
+    limit,
+    refused('Order rejected - reason:YOUR EQUITY WITH LOAN VALUE [900.50 USD] MUST EXCEED THE INITIAL MARGIN [1000.25 USD]'),
+    { formats: formatsOf('de') },
+    'Not carried out: Buy 10 AAPL',
+    'There is not enough money in the account for it: the broker wants 1.000,25 USD as security, and counts 900,50 USD. Nothing of it was bought or sold.',
+  ],
+  [
     'a trailing stop that was changed since',
     { ...limit, order: { action: 'SELL', orderType: 'TRAIL', totalQuantity: '10', trailingPercent: '2', tif: 'GTC' } },
     accepted('submitted'),
