@@ -70,6 +70,10 @@ test.each([
   ],
   ['Order rejected - reason:The available funds are insufficient', 'There is not enough money in the account for it.'],
   [
+    'Order rejected - reason:The contract is not available for trading.',
+    'The broker refuses it, and says: The contract is not available for trading.',
+  ],
+  [
     new CalledOffError('the Issue was canceled').message,
     'Nothing was asked: this waited for its agent, and the Issue was canceled meanwhile.',
   ],

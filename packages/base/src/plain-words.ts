@@ -179,6 +179,7 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^Order rejected - reason:.{0,200}\b(?:initial margin|available funds|cash needed|purchase on margin)\b.*$/is,
     'There is not enough money in the account for it.',
   ],
+  [/^Order rejected - reason: ?(.+)$/is, 'The broker refuses it, and says: $1'],
   [
     /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
     'Only $1 can be sold now. Other orders may hold the rest.',

@@ -239,7 +239,7 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     refused('Order rejected - reason:No such option'),
     {},
     'Not carried out: Buy 10 AAPL',
-    'Order rejected - reason:No such option. Nothing of it was bought or sold.',
+    'The broker refuses it, and says: No such option. Nothing of it was bought or sold.',
   ],
   ['what never went out', buy, refused('Not sent: the disk is full.'), {}, 'Not sent: Buy 10 AAPL at the market', 'The disk is full.'],
   [
