@@ -2319,6 +2319,15 @@ test('whatever can’t be read is named, and never counts as none', () => {
   expect(weigh([change] as never as Operations, withoutOrders).operations[0]?.verdict.says).toBe('unknown');
 });
 
+test.for([
+  ['19700101', []],
+  ['19700201', ['the price']],
+])('of an option whose last day is %s on 5 January no price is missing, or it is named: %j', ([lastDay, missing]) => {
+  const commit = [placing('BUY', 1, limit(1), option('P', 90, { lastTradeDateOrContractMonth: lastDay }))] as never as Operations;
+  const account: AccountReadings = { ...readingsOf({ now: Date.parse('1970-01-05') }), quotes: [['a|P90', failedReading]] };
+  expect(weigh(commit, account).failedReadings).toEqual(missing);
+});
+
 test('no text of a broker keeps the owner from his order', async () => {
   const text = fc.constantFrom('', '1', '-3', 'N/A', '1e9', 'NaN', '0');
   const made = fc.record({
