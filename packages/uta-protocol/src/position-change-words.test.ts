@@ -20,7 +20,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [{ ...call, strike: 120 }, 1, 0],
     ],
-    'Your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired, or exercised against each other: the last day is over',
+    'Your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired, or exercised against each other if the price was past their strikes: the last day is over',
   ],
   [
     [

@@ -123,7 +123,7 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
     const isLastDay = contract.lastTradeDateOrContractMonth === new Date(now).toISOString().slice(0, 10).replaceAll('-', '');
     // Both sides of a spread may have moved shares that came to nothing together.
     const settled = contract.isCashSettled && ', or settled in money';
-    const ended = exercised || goneOptions.length === 1 ? settled : ', or exercised against each other';
+    const ended = exercised || goneOptions.length === 1 ? settled : ', or exercised against each other if the price was past their strikes';
     const otherwise = isByUntoldOrder ? ', or closed by your own order' : isLastDay ? ', or closed elsewhere' : ended;
     return `Probably expired${otherwise || ''}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
   }
