@@ -11,10 +11,11 @@ const isOpening = ({ message, operations }: CommitLogEntry) => message.startsWit
  */
 export function newsIn(commits: readonly CommitLogEntry[]): CommitLogEntry[] {
   const decided = commits.filter((commit) => !isFromBroker(commit));
-  const isRepetition = ({ timestamp, operations }: CommitLogEntry) => {
-    const sameDay = decided.filter((commit) => Date.parse(timestamp) - Date.parse(commit.timestamp) < dayMs);
-    const told = new Set(sameDay.flatMap((commit) => commit.operations.map(({ change }) => change)));
-    return operations.every(({ change, status }) => status === 'submitted' || told.has(change));
-  };
-  return commits.filter((commit) => !isOpening(commit) && !(isFromBroker(commit) && isRepetition(commit)));
+  return commits.flatMap((commit) => {
+    if (!isFromBroker(commit)) return isOpening(commit) ? [] : commit;
+    const sameDay = decided.filter(({ timestamp }) => Date.parse(commit.timestamp) - Date.parse(timestamp) < dayMs);
+    const told = new Set(sameDay.flatMap(({ operations }) => operations.map(({ orderId }) => orderId)));
+    const operations = commit.operations.filter(({ orderId, status }) => status !== 'submitted' && !(orderId && told.has(orderId)));
+    return operations.length > 0 ? { ...commit, operations } : [];
+  });
 }

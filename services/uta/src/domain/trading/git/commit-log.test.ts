@@ -56,6 +56,12 @@ test('each line names the order that it is about as it was then, and what has be
     [`Change the limit price from 90 to 91: ${three} → changed, and since then cancelled`],
     [`${three} → changed, and cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid until the close → filled: 1 at 100'],
   ]);
+  expect(git.log().map(({ operations }) => operations[0]?.orderId)).toEqual([
+    expect.not.stringMatching(orderId),
+    orderId,
+    orderId,
+    orderId,
+  ]);
   expect(git.log().at(-1)?.operations[0]?.status).toBe('submitted'); // as it was recorded
   expect(git.log({ symbol: 'aapl' })).toEqual(git.log());
   expect(git.log({ limit: 2, formats: formatsOf('de') })[1]?.operations[0]?.change).toContain('91,00 USD');
