@@ -430,9 +430,10 @@ export function orderWords(one: WordedBrokerOrder, formats: NumberFormats, openO
     const value = order[field];
     if (value !== undefined && !priceFields.includes(field)) addTerm(fieldName(field), formats.price(String(value)));
   }
-  const hasNoClose = outsideRth || contract.secType?.startsWith('CRYPTO');
-  const validity = order.tif === 'DAY' && hasNoClose ? 'for one day' : validityWords(order);
-  addTerm('valid', [validity, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
+  const neverCloses = contract.secType?.startsWith('CRYPTO');
+  const validity = order.tif === 'DAY' && (outsideRth || neverCloses) ? 'for one day' : validityWords(order);
+  const tradesAtOnce = neverCloses && orderType === 'MKT';
+  addTerm('valid', !tradesAtOnce && [validity, outsideRth && 'also outside trading hours'].filter(Boolean).join(', '));
   const { takeProfit, stopLoss } = tpsl ?? {};
   addTerm('take profit', takeProfit && `at ${money(takeProfit.price)}`);
   addTerm(
