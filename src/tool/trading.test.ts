@@ -496,7 +496,7 @@ test('of what an agent sends alone, the owner reads what has gone out with its w
     expect.stringMatching(/^Sent without asking you: Sell 10 AAPL [^;]*$/),
     'a · paper money · waits at the broker.',
     expect.stringMatching(/^Not carried out: Buy 10 MSFT .*close\. There is not enough cash for it\.$/),
-    expect.stringMatching(/^You would have been warned: You hold less than this sells\./),
+    expect.stringMatching(/^You would have been warned: You hold none, so this is a bet/),
     'The agent’s reason: “Entry”',
   ]);
 });

@@ -121,7 +121,8 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     lateStopWarning(warned, formats),
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     lacksStop && 'It has no stop loss.',
-    opensShort(words) && `You hold less than this sells. The rest is a bet on a falling price: if the price rises, ${loss}`,
+    opensShort(words) &&
+      `${position?.side === 'long' ? 'You hold less than this sells, so the rest' : 'You hold none, so this'} is a bet on a falling price: if the price rises, ${loss}`,
     ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
     sharesOfSpread?.gt(0) &&
       operation.action === 'placeOrder' &&

@@ -348,7 +348,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { ...inEuros, held: [euros(400)] },
     /^This costs 100.00 EUR more than your cash/,
   ],
-  ['a sale of shares that he holds no more', [placing('SELL', 25)], {}, /^You hold less than this sells. .*without any limit/],
+  ['a sale of shares that he holds no more', [placing('SELL', 25)], {}, /^You hold none, so this .*without any limit/],
+  [
+    'one of more than he holds',
+    [placing('SELL', 25)],
+    { held: [holding(5)] },
+    /^You hold less than this sells, so the rest is a bet on a falling price/,
+  ],
   [
     'a perpetual that he sells short with a stop loss',
     [placing('SELL', 3, {}, perpetual, { tpsl: { stopLoss: { price: '110' } } })],
@@ -588,7 +594,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, onlyReduces: true }] },
     /promised to other orders already, and once they have ended your position, this one opens a new one with all that it is for: Sell up to 5 /,
   ],
-  ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold less than this sells/],
+  ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold none, so this is a bet/],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
     'two sales of which one ends the other',
@@ -1471,7 +1477,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a perpetual that is sold short once the price rises',
     [placing('SELL', 5, { orderType: 'MIT', auxPrice: '105' }, perpetual)],
     {},
-    /^You hold less than this sells/,
+    /^You hold none, so this is a bet/,
   ],
   [
     'a stop for too much, of two, once the other one is cancelled, which leaves it more',
@@ -2205,7 +2211,7 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   const warningsOf = (operation: object) => weigh([operation] as never as Operations, account).operations[0]?.warnings;
   const refusal = expect.stringMatching(/^This account’s limit will refuse it: Cooldown active for AAPL until Saturday \d\d:[14]0 \S+\.$/);
   expect(warningsOf(placing('BUY', 1))).toEqual([refusal]);
-  expect(warningsOf(placing('SELL', 1))).toEqual([refusal, expect.stringMatching(/^You hold less than this sells/)]);
+  expect(warningsOf(placing('SELL', 1))).toEqual([refusal, expect.stringMatching(/^You hold none/)]);
   const hoursFor = (...commit: object[]) => linesOf(commit, account).filter((line) => line.includes('is closed'));
   const atOpening = expect.stringMatching(/^The stock market is closed until Monday \d\d:[03]0 \S+\. Orders wait until then/);
   expect(formatsOf('de').time(Date.parse('2030-01-07T14:30:00Z'))).toMatch(/^Monday \d\d:[03]0$/); // in the middle of an English sentence
