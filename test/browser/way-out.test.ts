@@ -38,6 +38,7 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await dialog.getByText('On its way to the broker', { exact: true }).waitFor();
   expect(await dialog.getByText('Cash after it').count()).toBe(0); // the account may count the sale already
   await orders.getByText('Your own order is on its way to the broker').waitFor();
+  await orders.getByText('Sell all 2 BTC').waitFor();
   await pictured(orders, 'order-on-its-way');
   expect(await dialog.getByRole('button').count()).toBe(0);
   venue.heal();

@@ -1,11 +1,12 @@
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { SendingCommit } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { clock, wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
-import type { Account } from '../trading-queries.ts';
+import { usePositions, type Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
 
 export const ownOnItsWayNote = 'Your own order is on its way to the broker';
@@ -25,6 +26,7 @@ interface OnItsWayProps {
 /** A commit that the broker is about to answer: there is nothing to decide about. */
 export function OnItsWay({ account, hash, title, operations, orders = [], weighed, waitsUntil }: OnItsWayProps) {
   const id = `sending-${hash}`;
+  const { data: { positions = [] } = {} } = usePositions(account.id);
   return (
     <MoneyCard account={account} labelledBy={id} note="On its way to the broker" isOutcome>
       <div role="status">
@@ -36,9 +38,10 @@ export function OnItsWay({ account, hash, title, operations, orders = [], weighe
             <h2 id={id}>{title}</h2>
             {operations.map((operation, index) => {
               const order = 'orderId' in operation ? orders.find(({ orderId }) => orderId === operation.orderId) : undefined;
+              const position = operation.action === 'closePosition' ? positionOf(positions, operation.contract) : undefined;
               const words =
                 weighed?.operations[index]?.words ??
-                operationWords(operation, { order, formats: wordFormats(), isPaper: account.simulated });
+                operationWords(operation, { order, position, formats: wordFormats(), isPaper: account.simulated });
               return (
                 <p key={index} class="quiet">
                   {sentenceOf(words)}.
