@@ -20,6 +20,8 @@ export interface OrderTotal {
   /** Where the offers lie so far apart that it may come to anything between both. */
   amountAtBest?: Decimal | undefined;
   currency: string;
+  /** Such as a stop for what is bought: an amount beside these would read as a part of the sum. */
+  leftOut: ReadonlySet<WeighedOperation['operation']>;
 }
 
 const isNew = ({ resultingOrder }: WeighedOperation): boolean => resultingOrder?.addsQuantity !== false;
@@ -27,8 +29,8 @@ const isNew = ({ resultingOrder }: WeighedOperation): boolean => resultingOrder?
 const isRepriced = ({ operation }: WeighedOperation): boolean =>
   operation.action === 'modifyOrder' && Object.keys(operation.changes).some((name) => name !== 'totalQuantity');
 const takesCash = ({ side, isPaidInCash }: WeighedOperation): boolean => side === 'BUY' && isPaidInCash;
-/** Whether it moves a stop or a target of what is held. What that comes to isn't part of the sum of a plan. */
-export const movesExit = (one: WeighedOperation): boolean =>
+/** Whether it moves a stop or a target of what is held. */
+const movesExit = (one: WeighedOperation): boolean =>
   one.operation.action === 'modifyOrder' &&
   one.position !== null &&
   one.side === endingSide(one.position) &&
@@ -111,6 +113,7 @@ export function totalOf(weighed: readonly WeighedOperation[]): OrderTotal | unde
       amountAtBest: Decimal.sum(...counted.map(({ amount, amountAtBest }) => amountAtBest ?? amount ?? 0)),
     }),
     currency: first.currency,
+    leftOut: new Set(weighed.map(({ operation }) => operation)).difference(new Set(telling.map(({ operation }) => operation))),
   };
 }
 

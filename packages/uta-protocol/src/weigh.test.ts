@@ -2199,6 +2199,13 @@ test('warnings have numbers as their reader writes them', () => {
   expect(plainWords(reason)).toMatch(/^Your own limit stopped it: AAPL would be \d+,\d\s?% of this account, and you allow 25,0\s?%\./);
 });
 
+test('the sum of a plan names what it leaves out: the exits of what is opened, and a stop that moves, but no sale at once', () => {
+  const moved = { action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } };
+  const plan = [placing('BUY', 5, {}, instrument('IBM')), placing('SELL', 5, stop(90), instrument('IBM')), placing('SELL', 2), moved];
+  const account = readingsOf({ held: [holding(10)], orders: [waitingOrder('1', 'SELL', 8, stop(90))] });
+  expect(weigh(plan as never as Operations, account).total).toMatchObject({ amount: new Decimal(500), leftOut: new Set([plan[1], moved]) });
+});
+
 test('the owner reads before he decides until when a pause lasts, and when the market opens', () => {
   const saturday = Date.parse('2030-01-05T10:07:40Z');
   const account: AccountReadings = {
