@@ -307,19 +307,23 @@ function inTheWayWarnings(
     ...[...Map.groupBy(others, whyOf)].flatMap(([consequence, orders]) => {
       const { here = [], elsewhere = [] } = Object.groupBy(orders, (one) => (one.notCancellableHere ? 'elsewhere' : 'here'));
       const [one, it] = here.length > 1 ? ['Other orders', 'them'] : ['Another order', 'it'];
+      // Until the position has gone, it may need its stop.
+      const when = consequence === outlivesPosition ? ', too' : ' first';
       return [
-        here.length > 0 && `${one} ${consequence} Cancel ${it} first: ${ordersSentence(here, formats)}.`,
+        here.length > 0 && `${one} ${consequence} Cancel ${it}${when}: ${ordersSentence(here, formats)}.`,
         elsewhere.length > 0 &&
-          `An order that was placed in the broker’s app, or by another program, ${consequence} Cancel it there first: ${ordersSentence(elsewhere, formats)}.`,
+          `An order that was placed in the broker’s app, or by another program, ${consequence} Cancel it there${when}: ${ordersSentence(elsewhere, formats)}.`,
       ];
     }),
   ].filter((text) => typeof text === 'string');
 }
 
-/** Why an order has to go before a close. */
+const outlivesPosition = 'would go on without the position, and could end your next one.';
+
+/** Why an order has to go with a close. */
 function consequenceOf(order: BrokerOrder, { closesAll, isEntry }: { closesAll: boolean; isEntry: boolean }): string {
   if (order.contract.secType === 'CRYPTO' && !isEntry) return 'would keep the coins, or go on without them.';
-  if (closesAll && cannotOpenPosition(order)) return 'would go on without the position, and could end your next one.';
+  if (closesAll && cannotOpenPosition(order)) return outlivesPosition;
   if (closesAll) return 'would go on without the position, and could open a new one, or the broker may refuse the close.';
   if (!isEntry || isCombination(order.contract)) return 'would be for more than is left, or the broker may refuse the close.';
   return order.refusesOtherSide

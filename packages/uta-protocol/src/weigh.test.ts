@@ -594,6 +594,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, onlyReduces: true }] },
     /promised to other orders already, and once they have ended your position, this one opens a new one with all that it is for: Sell up to 5 /,
   ],
+  [
+    'a stop that outlives its position, and guards it until then',
+    [{ action: 'closePosition', contract: perpetual }],
+    { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, onlyReduces: true }] },
+    /^Another order would go on without the position, and could end your next one\. Cancel it, too: Sell up to 5 /,
+  ],
   ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold none, so this is a bet/],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
