@@ -141,10 +141,8 @@ export function operationWords(operation: WordedOperation, context: WordsContext
       if (isPaper && operation.tpsl) words.terms.push({ name: 'exits', text: 'are left out: the paper account keeps none' });
       return words;
     }
-    case 'observeExternalOrder': {
-      const words = orderWords(operation, formats);
-      return { ...words, deed: `Found at the broker: ${words.deed}` };
-    }
+    case 'observeExternalOrder':
+      return orderWords(operation, formats);
     case 'closePosition': {
       const words = closeWords(operation, context);
       const closing = { action: endingSide(position), orderType: 'MKT', totalQuantity: String(operation.quantity) };

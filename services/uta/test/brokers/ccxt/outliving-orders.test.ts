@@ -429,7 +429,7 @@ test('a stop that the app of OKX has set to trail from a price on reads so in th
   await push();
   expect(opened.account.git.log().flatMap(({ operations }) => operations.map(({ change }) => change))).toEqual([
     expect.stringMatching(/^Cancel: Sell 1 SOL.* from its highest after it has been at 110 USDT, .* → cancelled$/),
-    expect.stringMatching(/^Found at the broker: Sell 1 SOL.* from its highest after it has been at 110 USDT, /),
+    expect.stringMatching(/^Sell 1 SOL.* from its highest after it has been at 110 USDT, /),
   ]);
 });
 
@@ -451,7 +451,7 @@ test.for([
     await account.orderSync.sync();
     expect(account.git.tradeHistory()[0]).toMatchObject({ side: 'SELL', price: String(price) });
     expect(account.git.tradeHistory()[0]?.isByStop).toBe(isByStop);
-    expect(account.git.log()[1]?.operations[0]?.change).toMatch(/^Found at the broker: .* falls to 80 USDT, .*take profit at 120 USDT/);
+    expect(account.git.log()[1]?.operations[0]?.change).toMatch(/^Sell .* falls to 80 USDT, .*take profit at 120 USDT/);
   },
 );
 

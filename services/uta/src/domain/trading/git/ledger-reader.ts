@@ -317,7 +317,7 @@ export class LedgerReader {
       return outcome && words
         ? [
             {
-              words: isNamedByTitle ? words.replace(/^(?:Cancel|Found at the broker): /, '').replace(/^Change /, 'Changed ') : words,
+              words: isNamedByTitle ? words.replace(/^Cancel: /, '').replace(/^Change /, 'Changed ') : words,
               outcome,
             },
           ]
