@@ -14,7 +14,7 @@ interface ClientOrderReference {
 }
 
 /** What the words of an order from an exchange's app need besides it. */
-export type TermsFromApp = Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'watchedPrice' | 'tpsl'>;
+export type TermsFromApp = Pick<OpenOrder, 'endsWithPosition' | 'movesAlong' | 'trailsFrom' | 'watchedPrice' | 'tpsl'>;
 
 /** One staged or recorded action. `Operation<WireOrder>` is one that has left the ledger. */
 export type Operation<O extends WireOrder = Order> =

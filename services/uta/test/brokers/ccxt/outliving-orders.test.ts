@@ -336,6 +336,8 @@ test('the stop that the app of OKX sets for a whole position can be moved, stays
   const algo = { algoId: '77', algoClOrdId: '', instId, side: 'sell', ordType: 'conditional', sz: '', state: 'live', ordId: '' } as const;
   const fields = { slTriggerPx: '80', slOrdPx: '-1', slTriggerPxType: 'mark', reduceOnly: 'true' };
   okx.algos.push(Object.assign({ ...algo, priceWhenPlaced, fields }, { closeFraction: '1' }));
+  await account.orderSync.observeExternalOrders();
+  expect(account.git.log()[0]?.operations[0]?.change).toMatch(/^Sell all SOL.* once the mark price falls to 80 /);
   const [stop = expect.unreachable()] = await account.reader.getWaitingOrders([perpetual], { isFresh: true });
   const [position] = await account.reader.getPositions();
   expect(ordersInTheWayOfClose([stop], { contract: stop.contract, quantity: '2' }, position)).toEqual([]);

@@ -86,12 +86,12 @@ export function balanceDifferenceCommit(difference: BalanceDifference): CommitCo
 /** Orders from elsewhere, or of this account whose answer was lost. From then on they are followed like any other. */
 export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
-  operations: observed.map(({ contract, order, clientOrderId, movesAlong, trailsFrom, watchedPrice, tpsl }) =>
+  operations: observed.map(({ contract, order, clientOrderId, endsWithPosition, movesAlong, trailsFrom, watchedPrice, tpsl }) =>
     projectOperation({
       action: 'observeExternalOrder',
       contract,
       order,
-      ...filledMembers({ clientOrderId, movesAlong, trailsFrom, watchedPrice, tpsl }),
+      ...filledMembers({ clientOrderId, endsWithPosition, movesAlong, trailsFrom, watchedPrice, tpsl }),
     }),
   ),
   results: observed.map(({ orderId, bookedQty, legs }) => ({
