@@ -370,7 +370,9 @@ export class UnifiedTradingAccount {
   #changeToSend(params: unknown): Operation {
     this.#assertFunded();
     const change = this.git.byNewestId(readModifyOrder(params));
-    assertChangeable(this.broker, this.git.orders.find(change.orderId)?.terms, change.changes);
+    const { terms, exits } = this.git.orders.find(change.orderId) ?? {};
+    // Exits that are orders of their own may have changed since. `assertChangeFeasible` looks at them as they are now.
+    assertChangeable(this.broker, terms && exits ? { contract: terms.contract, order: terms.order } : terms, change.changes);
     return { action: 'modifyOrder', ...change };
   }
 

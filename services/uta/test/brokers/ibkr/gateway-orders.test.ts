@@ -311,6 +311,26 @@ test.for([
   },
 );
 
+test('a limit that waits is changed beside the take profit that it has now', async () => {
+  await using opened = await openAtGateway();
+  const { account, push, gateway } = opened;
+  gateway.setPrice(265598, 60);
+  const order = { nerithId: shareId, action: 'SELL', orderType: 'LMT', totalQuantity: '5', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...order, lmtPrice: '120', takeProfit: { price: '90' } });
+  await push();
+  const [entry, profit] = account.git.getPendingOrderIds().map(({ orderId }) => orderId);
+  const change = async (orderId: string | undefined, lmtPrice: string) => {
+    await account.assertChangeFeasible({ modify: { orderId, lmtPrice } });
+    account.stageModifyOrder({ orderId, lmtPrice });
+    await push();
+  };
+  await expect(change(entry, '85')).rejects.toThrow('a take profit at 90 would buy back at once');
+  await change(profit, '70');
+  await change(entry, '85');
+  expect((await account.reader.getWaitingOrders()).map((open) => open.order.lmtPrice.toNumber())).toEqual([85, 70]);
+  await expect(change(entry, '65')).rejects.toThrow('a take profit at 70 would buy back at once');
+});
+
 test('an order that has filled while this computer was off is told as filled, although the gateway has forgotten it', async () => {
   await using opened = await openAtGateway();
   const { gateway, clock, push } = opened;
