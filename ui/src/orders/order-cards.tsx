@@ -33,7 +33,7 @@ import { OrderSummary, summaryIds } from './order-summary.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
 import { OwnOrder } from './own-order.tsx';
 import { sendLabel, useOrderNote } from './send-button.tsx';
-import { sendAndFindCommit, sentNote } from './sending.ts';
+import { outcomesRead, sendAndFindCommit, sentNote } from './sending.ts';
 import { useWeighed, decisionFingerprint } from './order-queries.ts';
 
 /** Commits that the owner has decided on in this window. They are kept while he is on other pages, since the answer may come then. */
@@ -63,7 +63,7 @@ export function OrderCards({ accountId, isFirstOnly = false }: OrderCardsProps) 
   const [first] = wallets.filter(({ wallet }) => awaitsDecision(wallet));
   const shownAccounts = accounts.filter(({ id }) => accountId === undefined || id === accountId);
   /** Of those that have a card of their own already, and those whose end the owner has read. */
-  const hashesShown = new Set(useInterfacePreferences().data?.seenCommits);
+  const hashesShown = new Set([...outcomesRead, ...(useInterfacePreferences().data?.seenCommits ?? [])]);
   const outcomesOf = (account: Account, commits: DecidedCommits) =>
     commits
       .filter(({ accountId: id, hash }) => id === account.id && !hashesShown.has(hash) && hashesShown.add(hash))

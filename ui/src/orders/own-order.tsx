@@ -23,7 +23,7 @@ import { OrderSummary, summaryIds } from './order-summary.tsx';
 import { operationToWeigh, requestFor, type OwnOperation } from './own-operation.ts';
 import { Proposer } from './proposer.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
-import { forgetLostAnswer, lostAnswerTo, sendAndFindCommit, sentNote, UnansweredError } from './sending.ts';
+import { forgetLostAnswer, lostAnswerTo, outcomesRead, sendAndFindCommit, sentNote, UnansweredError } from './sending.ts';
 import { useReducedGuards } from './reduced-guards.ts';
 import { sendLabel, useOrderNote } from './send-button.tsx';
 import { useWeighed, decisionFingerprint } from './order-queries.ts';
@@ -84,7 +84,9 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   const late = useQuery({ ...commitQuery(account.id, name), enabled: isUnanswered, refetchInterval: every(SOON) });
   const hash = order.data?.hash ?? late.data?.hash;
   useEffect(() => {
-    if (hash !== undefined) forgetLostAnswer(asked);
+    if (hash === undefined) return;
+    forgetLostAnswer(asked);
+    outcomesRead.add(hash);
   }, [hash]);
   const withdrawal = useAction(
     (expectedPendingHash: string) =>

@@ -67,6 +67,9 @@ async function tellIfUnsent(asked: string, name: string, own: NonNullable<LostAn
   } else if (error) setTimeout(() => void tellIfUnsent(asked, name, own), 10_000); // trading is away
 }
 
+/** The commits of own orders whose end the owner has read where he sent them. Another card would tell it again, for as long as he stays on the page. */
+export const outcomesRead = new Set<string>();
+
 /** Whether trading was away. It may have taken an earlier request of the same order before. */
 const isTradingAway = (error: unknown): boolean => error instanceof ApiError && error.answer['error'] === TRADING_UNREACHABLE;
 

@@ -116,7 +116,7 @@ function Trades({ id }: { id: string }) {
       <Answer of={query}>
         {() =>
           items.length === 0 ? (
-            <p class="quiet">No trades yet.</p>
+            <p class="quiet">No trades since this account was connected.</p>
           ) : (
             <>
               <div class="scroll" role="region" aria-label="Trades" tabIndex={0}>
