@@ -46,21 +46,24 @@ test('each line names the order that it is about as it was then, and what has be
   const git = simulatedLedger(broker);
   const limit = placeOperation('BUY', 3, 'AAPL', { orderType: 'LMT', lmtPrice: new Decimal(90) });
   const orderId = (await pushAll(git, limit, placeOperation('BUY', 1))).submitted[0]?.orderId ?? '';
+  await pushAll(git, { action: 'modifyOrder', orderId, changes: { lmtPrice: new Decimal(92) } });
   await pushAll(git, { action: 'modifyOrder', orderId, changes: { lmtPrice: new Decimal(91) } });
+  expect(git.log()[1]?.operations[0]?.change).toMatch(/from 90 to 92: .* → changed again since, and waits at the broker$/);
   await pushAll(git, { action: 'cancelOrder', orderId });
   await pushAll(git, { action: 'closePosition', contract: stock('AAPL') });
-  const [three, changed] = ['90', '91'].map((price) => `Buy 3 AAPL (share, MOCK, USD) at ${price} USD or less, valid until the close`);
+  const [three, again, changed] = ['90', '92', '91'].map(
+    (price) => `Buy 3 AAPL (share, MOCK, USD) at ${price} USD or less, valid until the close`,
+  );
   expect(git.log().map(({ operations }) => operations.map(({ change }) => change))).toEqual([
     ['Sell all of AAPL (share, MOCK, USD) at the market → filled: 1 at 100'],
     [`Cancel: ${changed} → cancelled`],
-    [`Change the limit price from 90 to 91: ${three} → changed, and since then cancelled`],
+    [`Change the limit price from 92 to 91: ${again} → changed, and since then cancelled`],
+    [`Change the limit price from 90 to 92: ${three} → changed, and since then cancelled`],
     [`${three} → changed, and cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid until the close → filled: 1 at 100'],
   ]);
   expect(git.log().map(({ operations }) => operations[0]?.orderId)).toEqual([
     expect.not.stringMatching(orderId),
-    orderId,
-    orderId,
-    orderId,
+    ...Array(4).fill(orderId),
   ]);
   expect(git.log().at(-1)?.operations[0]?.status).toBe('submitted'); // as it was recorded
   expect(git.log({ symbol: 'aapl' })).toEqual(git.log());

@@ -113,7 +113,7 @@ function formatOperationChange(
       : operation.action === 'placeOrder' && result?.wasChangedThere
         ? 'changed at the broker, and '
         : result?.wasChangedBefore
-          ? 'changed, and '
+          ? `changed${operation.action === 'modifyOrder' ? ' again since' : ''}, and `
           : '';
   const traded = settled || closed || ('contract' in operation ? operation : orders.orderOf(operation));
   return `${words} → ${since}${result === undefined ? 'no outcome' : outcomeWords(result, formats, traded ? traded.contract : undefined)}`;

@@ -62,7 +62,7 @@ export const mayHaveUncountedFillMs = 10 * 60_000;
 const lateNewsMs = 24 * 60 * 60_000;
 
 export interface OrderOutcome extends OperationResult, OrderEnding, Pick<OrderRecord, 'wasChangedThere'> {
-  /** It has filled by other terms than those that it was sent with. */
+  /** It has waited or filled by other terms than those that were sent then. */
   wasChangedBefore?: true;
 }
 
@@ -363,13 +363,15 @@ export class LedgerOrders {
     if (!order?.result?.success) return result;
     const { status, filledQty, filledPrice } = statusOf(order) === 'submitted' ? { ...order.result, ...partFillOf(order) } : order.result;
     const isBeginning = operation.action === 'placeOrder' || (operation.action === 'observeExternalOrder' && order.origin?.isForeign);
+    const wasChanged =
+      operation.action === 'modifyOrder' ? !showsChanges(order.terms, operation.changes) : isBeginning && order.terms !== operation;
     const hasNews = result.status === 'submitted' || result.status === 'unknown' || order.turnedUpIn !== undefined;
     return {
       ...result,
       ...(hasNews && { status, ...(filledQty && { filledQty }), ...(filledPrice && { filledPrice }) }),
       ...endingOf(order),
       ...(order.wasChangedThere && { wasChangedThere: true }),
-      ...(isBeginning && order.terms !== operation && { wasChangedBefore: true }),
+      ...(wasChanged && { wasChangedBefore: true }),
     };
   }
 
