@@ -473,6 +473,19 @@ test.for([
   },
 );
 
+test('next month’s call that waits beside this month’s is told once the shares are called away', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, AAPL, 100);
+  hold(opened, lowerCall, -1);
+  await passMinutes(opened);
+  await trade(opened, [[call, 'SELL', '9']]);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]); // the owner has read it
+  for (const id of [AAPL, lowerCall]) hold(opened, id, 0);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([uncoveredSale]);
+});
+
 test.for([
   {
     name: 'the next calls are written before the last ones are bought back',

@@ -111,7 +111,10 @@ export class LostCovers {
 
   #coverAfter(commit: GitCommit<WireOrder>, written: WrittenOptions, before: Cover | undefined): Cover {
     const { now, planned } = written;
-    const { knownGap: gapBefore = zero, knownToWrite: toWriteBefore = zero, uncovered: former } = before ?? {};
+    const { knownGap: gapThen = zero, knownToWrite: toWriteThen = zero, uncovered: former } = before ?? {};
+    // Next month's calls were placed for the shares that this month's leave.
+    const unexpected = this.#hasLostShares(commit, written) ? toWriteThen : zero;
+    const [gapBefore, toWriteBefore] = [gapThen.sub(unexpected), toWriteThen.sub(unexpected)];
     const growthOf = (read: (one: WrittenOptions) => Decimal) => Decimal.max(0, read(written).sub(before ? read(before.written) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
     const planGrowth = growthOf((one) => one.planned.quantity);
@@ -129,6 +132,16 @@ export class LostCovers {
     const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
     const isNews = found?.waitsFor !== former?.waitsFor || isMore;
     return { written, knownGap, knownToWrite, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
+  }
+
+  /** Whether shares that cover calls have gone without an order, as by an assignment. */
+  #hasLostShares({ operations }: GitCommit<WireOrder>, { symbol, right }: WrittenOptions): boolean {
+    const { fills } = this.#orders;
+    return operations.some((one) => {
+      if (right === 'P' || one.action !== 'reconcileBalance' || !one.quantityDelta.startsWith('-')) return false;
+      const contract = fills.contractOf(one.nerithId);
+      return contract?.symbol === symbol && !contract.right;
+    });
   }
 
   /**
