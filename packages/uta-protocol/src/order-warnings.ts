@@ -101,6 +101,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
   const closesAll = close !== undefined && close.quantity === undefined;
+  const isOver = 'contract' in operation && hasExpired(operation.contract, now);
   return [
     // What follows holds once the limit lets the order through: a pause may be over by the time the owner decides in his chat.
     limitWarning(warned, terms),
@@ -123,7 +124,9 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     lacksStop && 'It has no stop loss.',
     opensShort(words) &&
       `${position?.side === 'long' ? 'You hold less than this sells, so the rest' : 'You hold none, so this'} is a bet on a falling price: if the price rises, ${loss}`,
-    ...obligations.map((one) => obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now })),
+    ...(isOver ? [] : obligations).map((one) =>
+      obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now }),
+    ),
     sharesOfSpread?.gt(0) &&
       operation.action === 'placeOrder' &&
       spreadWarning(operation.contract, sharesOfSpread, { isYetToBuy: obligations.some(({ cover }) => cover === 'yetToBuy'), formats }),

@@ -688,6 +688,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^It has expired/,
   ],
   [
+    'what it would oblige to',
+    [placing('SELL', 1, limit(3), option('P', 90, { lastTradeDateOrContractMonth: '19691231' }))],
+    {},
+    /^You may have to buy/,
+    'missing',
+  ],
+  [
     'one whose exchange has closed on its last day',
     [placing('SELL', 1, limit(3), option('P', 90, { lastTradeDateOrContractMonth: '19700101' }))],
     { now: Date.parse('1970-01-01T21:20Z') },
