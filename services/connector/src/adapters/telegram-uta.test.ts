@@ -90,8 +90,8 @@ test.for([
   },
 );
 
-test('an account in a list that he has read for long is shown as it is now', async () => {
-  const generatedAt = new Date(Date.now() - 60_000).toISOString();
+test('an account in a list that he has read for some seconds is shown as it is now', async () => {
+  const generatedAt = new Date(Date.now() - 10_000).toISOString();
   await using bot = await reviewed({ ...review(account('a'), account('b')), generatedAt });
   await bot.telegram.pressLabel(owner, '2 · B');
   expect(bot.asked).toEqual([['uta', { action: 'review' }]]);
@@ -242,7 +242,7 @@ test.for([
   ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:x', 'confirm-reject'],
 ] as const)('%s, %o: "%s" leads to %s', ([, shown, data, view]) => {
   const control = parseTelegramUtaControl(data) ?? expect.unreachable();
-  expect(transitionTelegramUta(detail(shown), control, Date.now())).toMatchObject({ kind: 'show', session: { view: { kind: view } } });
+  expect(transitionTelegramUta(detail(shown), control, Date.parse(shown.generatedAt))).toMatchObject({ kind: 'show', session: { view: { kind: view } } });
 });
 
 test.for([

@@ -63,7 +63,7 @@ const controls = new Map<string, TelegramUtaControl>([
 const confirmPrefix = 'u:y:';
 
 /** He may have sold a part on the page while he read this one, or have sent all of it: what he is asked must not be older. */
-const questionAgeMs = 30_000;
+const questionAgeMs = 5000;
 
 /**
  * What a confirmation page asks. Its buttons say so: the owner may have the page on two phones, and the one that he holds may
