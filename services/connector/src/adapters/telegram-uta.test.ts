@@ -242,7 +242,10 @@ test.for([
   ['a commit in readonly mode', { ...review(whole), readonly: true }, 'u:x', 'confirm-reject'],
 ] as const)('%s, %o: "%s" leads to %s', ([, shown, data, view]) => {
   const control = parseTelegramUtaControl(data) ?? expect.unreachable();
-  expect(transitionTelegramUta(detail(shown), control, Date.parse(shown.generatedAt))).toMatchObject({ kind: 'show', session: { view: { kind: view } } });
+  expect(transitionTelegramUta(detail(shown), control, Date.parse(shown.generatedAt))).toMatchObject({
+    kind: 'show',
+    session: { view: { kind: view } },
+  });
 });
 
 test.for([
