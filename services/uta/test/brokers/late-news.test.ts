@@ -1,4 +1,5 @@
 // What a broker tells late, wrongly for a while, or never.
+import { eventually } from '@corvask/testing/eventually.ts';
 import { pause, type Clock } from '@corvask/base/clock.ts';
 import { openAlpaca } from '@corvask/uta-broker-alpaca/opened-alpaca-fixture.ts';
 import { refusalReports } from '@corvask/uta-protocol/refusal-words.ts';
@@ -208,6 +209,18 @@ test('what a cancelled order has filled is a trade, however late it is told', as
   alpaca.positions.set('AAPL', { qty: new Decimal(3), average });
   await passMinutes(opened, 40);
   expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 87', 'BUY 1 at 90']]);
+});
+
+test('an open page that no longer lists an order has the ledger ask at once how it has ended', async () => {
+  await using opened = await openOkxAccount();
+  const { okx, account, push, clock } = opened;
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90' });
+  await push();
+  await account.reader.getWaitingOrders();
+  okx.fill(okx.orders[0]!.ordId, '5');
+  await pause(15_000, clock);
+  await account.reader.getWaitingOrders();
+  await eventually(() => expect(statuses(account)).toEqual(['filled']));
 });
 
 test('what an order has filled is a trade while its rest waits, before that is sold, and once', async () => {

@@ -56,6 +56,7 @@ export class OrderSync {
   /** How many commits there were when orders that the ledger has no id for were last looked for to the end. */
   #commitsLookedUp: number;
   #cancelFollowUp: (() => void) | undefined;
+  #syncCount = 0;
   /** When a stop from elsewhere was taken in because another one had ended, by its holding. */
   readonly #stopsReplacedAt = new Map<string, number>();
 
@@ -99,7 +100,12 @@ export class OrderSync {
    * Records what became of the pending orders, and what the broker tells late of those that have ended. `maxListAgeMs` is how old the list of
    * open orders may be, which pages ask for as well.
    */
-  async sync({ delayMs = 0, maxListAgeMs = 0 } = {}): Promise<SyncResult> {
+  async sync(options: { delayMs?: number; maxListAgeMs?: number } = {}): Promise<SyncResult> {
+    this.#syncCount += 1;
+    return this.#syncAll(options).finally(() => (this.#syncCount -= 1));
+  }
+
+  async #syncAll({ delayMs = 0, maxListAgeMs = 0 }): Promise<SyncResult> {
     const { git, reader, clock } = this.#options;
     const isForStops = git.getPendingOrderIds().length > 0 && this.#updateFinder.hasStopsToWatch;
     await reader.lookAgainIfDue(isForStops).catch(() => undefined); // due again with the next pass
@@ -111,6 +117,11 @@ export class OrderSync {
     const result = await this.#passes.run(() => this.#sync(maxListAgeMs));
     if (result.updatedCount > 0) this.followUp();
     return result;
+  }
+
+  /** For who sees that an order has ended. A pass that runs already finds out how. */
+  syncSoon(): void {
+    if (this.#syncCount === 0) void this.sync().catch(() => undefined); // asked again with the next pass
   }
 
   /** `sync` at the request of the owner or an agent: it looks for orders whose answer was lost, too. */

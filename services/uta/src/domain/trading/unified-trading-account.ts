@@ -237,7 +237,11 @@ export class UnifiedTradingAccount {
 
     const parts = { broker, git: this.git, connection: this.connection, identity: this.identity, clock, holdings };
     this.market = brokerMarket(parts);
-    this.reader = new AccountReader({ ...parts, twins: () => options.twinsOf?.(this) ?? [] });
+    this.reader = new AccountReader({
+      ...parts,
+      twins: () => options.twinsOf?.(this) ?? [],
+      noteEnded: () => this.orderSync.syncSoon(),
+    });
     this.orderSync = new OrderSync({
       ...parts,
       reader: this.reader,
