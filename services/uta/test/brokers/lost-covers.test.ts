@@ -247,18 +247,27 @@ test('a written option that is worth nothing on its last day obliges to nothing,
   ]);
 });
 
-test('a call that is assigned after its last day isn’t told to have lost its shares, though the broker lists it for longer than those', async () => {
+test('a call that is assigned after its last day isn’t told to have lost its shares, though the broker lists it for longer than those, but next month’s is', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
-  const { clock, gateway } = opened;
+  const { account, clock, gateway } = opened;
   clock.set(Date.UTC(2030, 0, 18, 20) - clock.now());
   hold(opened, SPY, 1);
   hold(opened, AAPL, 100);
   hold(opened, call, -1);
   await passMinutes(opened, 6);
+  await account.market.learnInstrument(`ibkr|${laterCall}`);
+  const nextMonth = { nerithId: `ibkr|${laterCall}`, action: 'SELL', orderType: 'LMT', lmtPrice: '9', totalQuantity: '1', tif: 'GTC' };
+  account.stagePlaceOrder(nextMonth);
+  await account.push(account.commit('trade').hash);
   clock.set(8 * 60 * 60_000);
   gateway.book.positions.delete(AAPL);
   await passMinutes(opened, 4);
-  expect(opened.account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(/^Your 100 AAPL are gone/)] }]);
+  expect(account.git.status().refused).toMatchObject([{ operations: [expect.stringMatching(/^Your 100 AAPL are gone/)] }]);
+  gateway.book.positions.delete(call);
+  await passMinutes(opened, 4);
+  expect(toldBy(opened)).toEqual([
+    [expect.stringMatching(/waits to be written .*AAPL call 500/), expect.stringContaining('deliver 100 AAPL')],
+  ]);
 });
 
 test('of options on an index only the difference is paid: nobody is told that he delivers or buys anything', async () => {

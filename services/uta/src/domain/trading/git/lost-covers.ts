@@ -54,6 +54,8 @@ interface Cover {
   /** How much has none, in shares, as the owner knows, and what of that is still to be written. */
   knownGap: Decimal;
   knownToWrite: Decimal;
+  /** Shares have gone without an order, and an option that is over and may have taken them is listed still. */
+  hasLostShares: boolean;
   uncovered: UncoveredOptions | undefined;
 }
 
@@ -112,9 +114,11 @@ export class LostCovers {
   #coverAfter(commit: GitCommit<WireOrder>, written: WrittenOptions, before: Cover | undefined): Cover {
     const { now, planned } = written;
     const { knownGap: gapThen = zero, knownToWrite: toWriteThen = zero, uncovered: former } = before ?? {};
+    const hasLostShares = before?.hasLostShares === true || this.#hasLostShares(commit, written);
+    const isOver = hasExpiredOption(commit, written);
     // Next month's calls were placed for the shares that this month's leave.
-    const unexpected = this.#hasLostShares(commit, written) ? toWriteThen : zero;
-    const [gapBefore, toWriteBefore] = [gapThen.sub(unexpected), toWriteThen.sub(unexpected)];
+    const [gapBefore, toWriteBefore] =
+      hasLostShares && !isOver ? [Decimal.min(gapThen.sub(toWriteThen), now.quantity), zero] : [gapThen, toWriteThen];
     const growthOf = (read: (one: WrittenOptions) => Decimal) => Decimal.max(0, read(written).sub(before ? read(before.written) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
     const planGrowth = growthOf((one) => one.planned.quantity);
@@ -131,7 +135,13 @@ export class LostCovers {
     // A roll that fills part by part has its time once.
     const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
     const isNews = found?.waitsFor !== former?.waitsFor || isMore;
-    return { written, knownGap, knownToWrite, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
+    return {
+      written,
+      knownGap,
+      knownToWrite,
+      hasLostShares: hasLostShares && isOver,
+      uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit },
+    };
   }
 
   /** Whether shares that cover calls have gone without an order, as by an assignment. */
@@ -148,19 +158,14 @@ export class LostCovers {
    * Whoever writes an option without cover knows that, and so does the owner who takes its cover away here: he was warned. An agent that sends without him
    * warns nobody. A put that it writes is as planned all the same: few have any cover but the money for the shares.
    */
-  #gapAddedKnowingly(
-    commit: GitCommit<WireOrder>,
-    { symbol, right, size, planned }: WrittenOptions,
-    before: WrittenOptions | undefined,
-  ): Decimal {
+  #gapAddedKnowingly(commit: GitCommit<WireOrder>, written: WrittenOptions, before: WrittenOptions | undefined): Decimal {
+    const { symbol, right, size, planned } = written;
     const traded = commit.operations.filter((one, index) => {
       const contract = 'contract' in one ? one.contract : this.#orders.orderNamedBy(commit, index)?.origin?.contract;
       return contract?.symbol === symbol;
     });
     const gapGrowth = planned.quantity.sub(before?.planned.quantity ?? 0);
-    // The broker takes the shares in the night after an option's last day, and may list the option for longer.
-    const isOver = [...planned.byOption.keys()].some((option) => hasExpired(option, Date.parse(commit.timestamp)));
-    if (isOver && commit.operations[0]?.action === 'reconcileBalance') return gapGrowth;
+    if (hasExpiredOption(commit, written) && commit.operations[0]?.action === 'reconcileBalance') return gapGrowth;
     if (commit.unasked && right === 'C') return zero;
     if (!isOwnersDecision(commit) || traded.length === 0) return Decimal.min(gapGrowth, size.sub(before?.size ?? 0));
     const writtenIds = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
@@ -214,6 +219,10 @@ export class LostCovers {
     return { contract, size: changeLeft(order, terms), state: isWriting ? 'toWrite' : 'toCome' };
   }
 }
+
+/** The broker takes the shares in the night after an option's last day, and may list the option for longer. */
+const hasExpiredOption = ({ timestamp }: GitCommit<WireOrder>, { planned }: WrittenOptions): boolean =>
+  [...planned.byOption.keys()].some((option) => hasExpired(option, Date.parse(timestamp)));
 
 /** Each instrument once, with all that there is of it. */
 const withoutRepeats = (holdings: readonly Holding[]): Holding[] =>
