@@ -100,17 +100,25 @@ browserTest('the owner moves a stop and sells a third of its position, with thre
   await dialog.getByText(/^Sell all 6 AAPL .*Another order is there by now/).waitFor();
   await dialog.getByRole('button', { name: 'OK' }).click();
 
-  // He loads the page anew while his sale is on its way, and it never arrives.
+  // He loads the page anew while a change is on its way, which arrives, and while his sale is, which never does.
+  await page.route('**/wallet/modify-order', (route) => void route.fetch().catch(() => undefined));
+  await page.getByRole('button', { name: /^Change Sell 6 AAPL/ }).click();
+  await dialog.getByLabel('Stop price, USD').fill('86');
+  await dialog.getByRole('button', { name: 'Check the change' }).click();
+  await dialog.getByRole('button', { name: /^Change the order/ }).click();
+  await eventually(() => expect(String(alpaca.orders.at(-1)?.stop)).toBe('86'));
+  await page.reload();
   await page.route('**/wallet/close-position', () => undefined);
   await page.getByRole('button', { name: 'Sell all AAPL' }).click();
   await dialog.getByRole('button', { name: 'Sell on paper' }).click();
   await dialog.getByText('On its way to the broker', { exact: true }).waitFor();
-  await page.evaluate(`localStorage['lost-answers'] = localStorage['lost-answers'].replace(/"at":\\d+/, '"at":' + (Date.now() - 58_000))`);
+  await page.evaluate(`localStorage['lost-answers'] = localStorage['lost-answers'].replace(/"at":\\d+/g, '"at":' + (Date.now() - 58_000))`);
   await page.reload();
   await page
     .getByRole('dialog', { name: 'An order of yours was not sent' })
     .getByText(/^Sell all 6 AAPL/)
     .waitFor();
+  expect(await page.getByRole('dialog').count()).toBe(1);
   await pictured(page, 'not-sent');
   await dialog.getByRole('button', { name: 'OK' }).click();
 

@@ -41,9 +41,17 @@ browserTest('the owner sells all past an agent that commits without pause, and n
   await orders.getByText('Sell all 2 BTC').waitFor();
   await pictured(orders, 'order-on-its-way');
   expect(await dialog.getByRole('button').count()).toBe(0);
+  // A window that he opens when the broker has been silent for a minute doesn't tell that nothing was sent.
+  await page.evaluate(`localStorage['lost-answers'] = localStorage['lost-answers'].replace(/"at":\\d+/, '"at":' + (Date.now() - 60_000))`);
+  const later = await page.context().newPage();
+  const looked = later.waitForResponse(/paper\/wallet\/(?:status|show)/);
+  await later.goto('/portfolio/paper');
+  await looked;
   venue.heal();
   venue.fail({ method: 'getAccount', act: 'timeout', lasting: true });
   await dialog.getByText('Sold 2 BTC at 100.00').waitFor();
+  expect(await later.getByText('An order of yours was not sent').count()).toBe(0);
+  await later.close();
   await dialog.getByText('Cancelled', { exact: true }).waitFor();
   await dialog.getByText('Sell 2 BTC (coin, FILE, USD) at 150.00 USD or more').waitFor();
   await pictured(page, 'way-out');

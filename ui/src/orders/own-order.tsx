@@ -1,6 +1,6 @@
 // The owner's own order: he reads the same card as for an agent's, sends it, and is told on the spot what became of it.
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isWayOut, type BrokerOrder, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { isWayOut, type BrokerOrder } from '@corvask/uta-protocol/account-readings.ts';
 import { awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import { orderWords, sentenceOf, shortOperationName } from '@corvask/uta-protocol/order-words.ts';
 import { cancelledForPartWords } from '@corvask/uta-protocol/weighed-words.ts';
@@ -23,7 +23,7 @@ import { OrderSummary, summaryIds } from './order-summary.tsx';
 import { operationToWeigh, requestFor, type OwnOperation } from './own-operation.ts';
 import { Proposer } from './proposer.tsx';
 import { OrderOutcome } from './order-outcome.tsx';
-import { forgetLostAnswer, lostAnswerTo, outcomesRead, sendAndFindCommit, sentNote, UnansweredError } from './sending.ts';
+import { forgetLostAnswer, isNamed, lostAnswerTo, outcomesRead, sendAndFindCommit, sentNote, UnansweredError } from './sending.ts';
 import { useReducedGuards } from './reduced-guards.ts';
 import { sendLabel, useOrderNote } from './send-button.tsx';
 import { useWeighed, decisionFingerprint } from './order-queries.ts';
@@ -70,7 +70,8 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
       const saidAt = operation.action === 'cancelOrder' ? undefined : readAt;
       const send = () => post<{ hash: string }>(path, { ...body, endedPositionsText }, saidAt);
       const what = operations.map(({ words }) => `${sentenceOf(words)}. `).join('');
-      return sendAndFindCommit(account.id, name, send, { asked, what }).catch((problem: unknown) => {
+      const isTrade = 'contract' in operation; // the ledger has no names for changes and cancellations
+      return sendAndFindCommit(account.id, name, send, { asked, ...(isTrade && { what }) }).catch((problem: unknown) => {
         // He has closed the card while the order was on its way, and would believe that it went out.
         if (isClosed.current) void showMessage(sentNote(problem), what + errorMessage(problem));
         throw problem;
@@ -173,12 +174,11 @@ const namesOf = (orders: readonly BrokerOrder[]): string => {
 /** Whether the order of this name is on its way to the broker, and what the owner has to decide on before he can place a new one. */
 function usePlacementState(account: Account, goesFirst: boolean, name: string) {
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
-  const isNamed = (one: JsonOperation) => 'clientOrderId' in one && one.clientOrderId === name;
-  const sending = wallet?.sending?.operations.some(isNamed) === true;
+  const sending = wallet?.sending?.operations.some(isNamed(name)) === true;
   const waitsUntil = sending ? wallet?.sending?.waitsUntil : undefined;
   const isWaiting = wallet !== undefined && awaitsDecision(wallet);
   // One that could not be sent waits under its name, and goes out with the next click.
-  const unsentHash = isWaiting && wallet.staged.some(isNamed) ? wallet.pendingHash : undefined;
+  const unsentHash = isWaiting && wallet.staged.some(isNamed(name)) ? wallet.pendingHash : undefined;
   const isFree = goesFirst || !isWaiting || unsentHash !== undefined;
   return { sending, waitsUntil, unsentHash, first: isFree ? undefined : { account, wallet } };
 }

@@ -1,9 +1,12 @@
 // What became of an order or a decision is what the ledger says, whatever became of the answer.
 import { errorMessage, ifPossible } from '@corvask/base/error-code.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
+import type { WalletStatus } from '@corvask/uta-protocol/ledger.ts';
 import { validForMs } from '@corvask/uta-protocol/venue-writes.ts';
-import { ApiError, noAnswerText, queryClient, TRADING_UNREACHABLE } from '../api.ts';
+import { ApiError, get, noAnswerText, queryClient, TRADING_UNREACHABLE } from '../api.ts';
 import { showMessage } from '../dialog.tsx';
-import { commitQuery } from '../trading-queries.ts';
+import { accountPath, commitQuery } from '../trading-queries.ts';
 
 /** What was sent may be on its way, or carried out. */
 export class UnansweredError extends Error {
@@ -16,7 +19,7 @@ interface LostAnswer {
   name: string;
   at: number;
   message: string;
-  /** The owner's own order in words, and where it was to go. What he has approved of others stays on the page until it is sent. */
+  /** The owner's own trade in words, and where it was to go. What he has approved of others stays on the page until it is sent. */
   own?: { accountId: string; what: string } | undefined;
 }
 
@@ -57,15 +60,25 @@ export function tellOfUnsentOrders(): void {
 
 async function tellIfUnsent(asked: string, name: string, own: NonNullable<LostAnswer['own']>): Promise<void> {
   if (readLostAnswers().get(asked)?.name !== name) return; // told in another window
-  const error: unknown = await queryClient.fetchQuery(commitQuery(own.accountId, name)).then(
-    () => undefined,
-    (problem: unknown) => problem,
-  );
+  const error: unknown = await assertSent(own.accountId, name).catch((problem: unknown) => problem);
   if (error instanceof ApiError && error.answer['error'] === 'Commit not found') {
     forgetLostAnswer(asked);
     await showMessage('An order of yours was not sent', own.what);
-  } else if (error) setTimeout(() => void tellIfUnsent(asked, name, own), 10_000); // trading is away
+  } else if (error) setTimeout(() => void tellIfUnsent(asked, name, own), 10_000); // trading is away, or the broker takes its time
 }
+
+/** Throws also while the order is on its way: it has a commit once the broker has answered. */
+async function assertSent(accountId: string, name: string): Promise<void> {
+  const { sending } = await get<JsonForm<WalletStatus>>(`${accountPath(accountId)}/wallet/status`);
+  if (sending?.operations.some(isNamed(name))) throw new UnansweredError(noAnswerText);
+  await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 });
+}
+
+/** Whether an operation is the order of this name. */
+export const isNamed =
+  (name: string) =>
+  (one: JsonOperation): boolean =>
+    'clientOrderId' in one && one.clientOrderId === name;
 
 /** The commits of own orders whose end the owner has read where he sent them. Another card would tell it again, for as long as he stays on the page. */
 export const outcomesRead = new Set<string>();
@@ -84,7 +97,7 @@ const saysNothingSent = (error: unknown): boolean =>
 /**
  * Sends the commit of this hash, or the order of this name, and gives its commit. After a failure the ledger is asked: the error counts
  * only where that knows nothing of it, or where the commit is no longer the one that the owner has read. `asked` is the same for all that
- * ask for the same, and `what` the owner's own order in words.
+ * ask for the same, and `what` the owner's own trade in words.
  */
 export async function sendAndFindCommit(
   accountId: string,
