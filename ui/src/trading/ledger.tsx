@@ -45,7 +45,8 @@ const changeWords = (change = ''): string =>
 /** Everything that was ever decided for an account, the newest first, and what it was filled at. */
 export function Ledger({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE_SIZE);
-  const path = `${accountPath(id)}/wallet/log?limit=${limit + 1}&locale=${pageLocale()}`; // one more than is shown tells whether there are more
+  // One more than is shown tells whether there are more.
+  const path = `${accountPath(id)}/wallet/log?withoutWaiting=true&limit=${limit + 1}&locale=${pageLocale()}`;
   const log = useGet<{ commits: CommitLogEntry[] }>(['trading', 'log', id, limit], path, { placeholderData: (before) => before });
   return (
     <>
