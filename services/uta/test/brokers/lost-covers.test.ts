@@ -318,6 +318,19 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
+test('nor of the next one that waits, once the first was assigned', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, SPY, 1);
+  hold(opened, lowerCall, -1);
+  await passMinutes(opened);
+  await trade(opened, [[call, 'SELL', '9']]);
+  hold(opened, lowerCall, 0);
+  hold(opened, AAPL, -100);
+  await passMinutes(opened);
+  expect(opened.account.git.log()[0]?.message).toMatch(/^100 short AAPL have come/);
+  expect(toldBy(opened)).toEqual([]);
+});
+
 test('a call without cover is told on while another one waits to be written in the broker’s app, and once that is cancelled', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { gateway } = opened;

@@ -144,13 +144,14 @@ export class LostCovers {
     };
   }
 
-  /** Whether shares that cover calls have gone without an order, as by an assignment. */
+  /** Whether shares that were held have gone without an order, as by an assignment. That of a call without cover leaves short ones. */
   #hasLostShares({ operations }: GitCommit<WireOrder>, { symbol, right }: WrittenOptions): boolean {
     const { fills } = this.#orders;
     return operations.some((one) => {
       if (right === 'P' || one.action !== 'reconcileBalance' || !one.quantityDelta.startsWith('-')) return false;
       const contract = fills.contractOf(one.nerithId);
-      return contract?.symbol === symbol && !contract.right;
+      const wasHeld = fills.positionBook.sizeOf(one.nerithId).gt(one.quantityDelta);
+      return wasHeld && contract?.symbol === symbol && !contract.right;
     });
   }
 
