@@ -74,6 +74,10 @@ test.each([
     'The broker refuses it, and says: The contract is not available for trading.',
   ],
   [
+    'StopLoss:65800 set for Buy position should lower than base_price:65700',
+    'The price has passed one of its exits: the stop loss of a purchase belongs below the price, and its take profit above.',
+  ],
+  [
     new CalledOffError('the Issue was canceled').message,
     'Nothing was asked: this waited for its agent, and the Issue was canceled meanwhile.',
   ],

@@ -180,6 +180,15 @@ const phrases: [pattern: RegExp, words: string][] = [
     'There is not enough money in the account for it.',
   ],
   [/^Order rejected - reason: ?(.+)$/is, 'The broker refuses it, and says: $1'],
+  // An exchange's, from memory
+  [
+    /^(?:StopLoss|TakeProfit):\S+ set for Buy position should\b.*$/,
+    'The price has passed one of its exits: the stop loss of a purchase belongs below the price, and its take profit above.',
+  ],
+  [
+    /^(?:StopLoss|TakeProfit):\S+ set for Sell position should\b.*$/,
+    'The price has passed one of its exits: the stop loss of a short sale belongs above the price, and its take profit below.',
+  ],
   [
     /^insufficient qty available for order \(requested: [\d.]+, available: ([\d.]+)\)$/,
     'Only $1 can be sold now. Other orders may hold the rest.',
