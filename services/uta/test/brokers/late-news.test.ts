@@ -223,6 +223,25 @@ test('an open page that no longer lists an order has the ledger ask at once how 
   await eventually(() => expect(statuses(account)).toEqual(['filled']));
 });
 
+test('nor does it ask with each look about a stop that is listed only once its entry has filled', async () => {
+  await using opened = await openOkxAccount();
+  const { requests, account, push, clock } = opened;
+  const buy = { nerithId: 'okx|SOL/USDT', action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '90' } as const;
+  account.stagePlaceOrder({ ...buy, stopLoss: { price: '80' } });
+  await push();
+  await account.orderSync.sync();
+  const lookOften = async () => {
+    for (let look = 0; look < 3; look += 1) {
+      await account.reader.getWaitingOrders();
+      await pause(15_000, clock);
+    }
+  };
+  await lookOften();
+  const count = requests.length;
+  await lookOften();
+  expect(requests.slice(count).filter(({ url }) => !url.pathname.endsWith('-pending'))).toEqual([]);
+});
+
 test('what an order has filled is a trade while its rest waits, before that is sold, and once', async () => {
   await using opened = await openOkxAccount();
   const { okx, account, push } = opened;
