@@ -41,6 +41,8 @@ export interface ExchangeFamily {
   wallets: (exchange: Exchange) => Promise<Wallet[]>;
   /** Balances include what open positions have won and lost. */
   balancesIncludeProfit?: true;
+  /** What the library calls free leaves that out, although a loss is as good as paid. */
+  freeLacksProfit?: true;
   /** What coins are sold for, the usual money first. Each counts as one dollar. */
   dollarCoins: readonly string[];
   /** What the account may trade, by the answer that tells its balances. */

@@ -53,6 +53,7 @@ test.for<[name: string, exchange: string, answer: (request: PeerRequest) => unkn
     '0',
   ],
   ['money behind a hundred wallets', 'coinbase', coinbaseAnswers(coinbaseBook), '34000', '900'],
+  ['what a perpetual has won', 'bybit', bybitAnswer, '1230', '1030'],
   ['a unified account', 'gate', gateAnswers(bookWith(inTether, { USDT: '1100', BTC: '0.5' }), { isUnified: true }), '31100', '1100'],
   [
     'coins that are sold for euros',

@@ -44,7 +44,7 @@ export async function readHoldings(client: ExchangeClient, prices: CoinPrices, w
     : perpetuals.reduce((total, { unrealizedPnL }) => total.add(unrealizedPnL), zero);
   return {
     cash: sum('total').add(profit),
-    freeCash: sum('free'),
+    freeCash: client.family.freeLacksProfit ? Decimal.max(0, sum('free').add(profit)) : sum('free'),
     coins: coins.map(([code, { total }]) => ({ ...priced.get(code)!, code, quantity: total, isMoney: isMoneyAt(client.exchange, code) })),
     perpetuals,
   };

@@ -19,7 +19,7 @@ test.for([
   [
     { refused: `${buy} → refused`, stopEnded: `${sell} → cancelled` },
     [
-      ['A stop has ended: Sell 1 AAPL at 95 USD or more', /without it · OKX/],
+      ['A stop has ended: Sell 1 AAPL at 95 USD or more', /without it · OKX · known since /],
       ['Not carried out: Buy 2 BTC/USDT at the market', /^Refused · OKX/],
     ],
   ],

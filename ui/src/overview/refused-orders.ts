@@ -37,7 +37,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): R
       // An option that has expired or was assigned is nothing that was refused.
       const icon = outcome === 'unknown' ? 'unknown' : outcome === 'positionChanged' ? 'trading' : 'refused';
       // While the computer sleeps, the broker goes on.
-      const isHeardLater = outcome !== undefined && ['positionChanged', 'ended', 'expired'].includes(outcome);
+      const isHeardLater = outcome !== undefined && outcome !== 'refused' && outcome !== 'unknown';
       return { ...lineOf(timestamp, reason, isHeardLater), hash, lasts: isLasting(report, now), icon, title };
     });
     const oldest = wallet.refused?.at(-1);

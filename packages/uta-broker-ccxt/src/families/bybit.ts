@@ -50,6 +50,7 @@ export const bybit: ExchangeFamily = {
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
   refusedAddressCode: '10010',
   readsNoCurrencies: true,
+  freeLacksProfit: true,
   wallets: async () => oneWallet([{ settleCoin: 'USDT' }, { settleCoin: 'USDC' }, { subType: 'inverse' }]),
   // Not what the library calls debt: that holds what derivatives owe, which a negative balance tells already.
   debtsByCoin(balance) {
