@@ -63,6 +63,8 @@ export interface AccountReadings extends OperationReadings {
   tradesBack?: readonly TradeBack[];
   /** A paper account, which keeps no exits. */
   isPaper: boolean;
+  /** The orders that the broker listed last: they name one that can't be read now. */
+  ordersBefore?: readonly BrokerOrder[] | undefined;
   now: number;
   /** For whoever reads the words. */
   formats?: NumberFormats;

@@ -2314,6 +2314,18 @@ test('a cancellation tells what it leaves without a stop, unless the same commit
   expect(warningsFor(cancellation, placing('BUY', 1))).toHaveLength(1);
 });
 
+test('an order that can’t be read now has the words by which it was listed last', () => {
+  const stopBefore = waitingOrder('1', 'SELL', 10, stop(80));
+  const account: AccountReadings = { ...readingsOf({}), namedOrders: failedReading, openOrders: failedReading };
+  const commit = [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '85' } }] as never as Operations;
+  const wordsOf = (more = {}) =>
+    weigh(commit, { ...account, ...more }).operations.map(({ words }) => [sentenceOf(words), words.isIncomplete]);
+  expect(wordsOf({ ordersBefore: [stopBefore] })).toEqual([
+    [expect.stringMatching(/^Change the stop price from 80 to 85: Sell 10 AAPL .* falls to 80 /), true],
+  ]);
+  expect(wordsOf()).toEqual([['Change the stop price to 85: order 1', true]]);
+});
+
 test('whatever can’t be read is named, and never counts as none', () => {
   const orders = [waitingOrder('1', 'SELL', 10, stop(80))];
   const account = readingsOf({ held: [holding(10)], orders, worth: { baseCurrency: 'EUR' }, rates: [['EUR', 1.25]], percent: 25 });

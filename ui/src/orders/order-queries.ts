@@ -9,7 +9,7 @@ import { unreadAccount, type JsonOperation, type OperationReadings } from '@corv
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { FxRateRow } from '../../../src/services/uta-client/uta-manager-sdk.ts';
-import { ask, every, get, post, serverTime, SOON } from '../api.ts';
+import { ask, every, get, post, queryClient, serverTime, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { accountPath, type Account } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
@@ -89,7 +89,8 @@ export function useWeighed(account: Account, operations: readonly JsonOperation[
   // What has never been there counts as failed while it is asked for again: else the card would change with each attempt.
   const hasFailed = data === undefined ? errorUpdateCount > 0 : isError;
   const readings = isThere ? data : unreadAccount(operations, { state: hasFailed ? 'failed' : 'coming' });
-  const own = { limits: account.guards, isPaper: account.simulated === true, now: serverTime(), formats: wordFormats() };
+  const ordersBefore = queryClient.getQueryData<{ orders: JsonOrder[] }>(workingOrdersQuery(account.id).queryKey)?.orders;
+  const own = { limits: account.guards, isPaper: account.simulated === true, ordersBefore, now: serverTime(), formats: wordFormats() };
   return { ...weigh(operations, { ...readings, ...own }), readAt: isThere ? dataUpdatedAt : Date.now() };
 }
 
