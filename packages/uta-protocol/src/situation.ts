@@ -83,7 +83,8 @@ function exitsToCount({
   if (!takeProfit && !stopLoss) return [];
   // Those of a perpetual wait for their price, and may open a position once others have ended theirs: the stop rather than the profit.
   const isPerpetual = contract.secType === 'CRYPTO_PERP';
-  const stop = { orderType: 'STP', auxPrice: stopLoss?.price ?? '' };
+  const limit = stopLoss?.limitPrice;
+  const stop = { orderType: limit ? 'STP LMT' : 'STP', auxPrice: stopLoss?.price ?? '', ...(limit && { lmtPrice: limit }) };
   const profit = isPerpetual
     ? { orderType: 'MIT', auxPrice: takeProfit?.price ?? '' }
     : { orderType: 'LMT', lmtPrice: takeProfit?.price ?? '' };

@@ -457,11 +457,11 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   [
     'a perpetual with both exits and a target for half of it, where its stop may open a position',
     [
-      placing('BUY', 2, {}, perpetual, { tpsl: { takeProfit: { price: '130' }, stopLoss: { price: '80' } } }),
+      placing('BUY', 2, {}, perpetual, { tpsl: { takeProfit: { price: '130' }, stopLoss: { price: '80', limitPrice: '79' } } }),
       placing('SELL', 1, limit(110), perpetual),
     ],
     { exitsMayOpen: true },
-    /at 110 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 .* falls to 80 /,
+    /at 110 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 .* falls to 80 USDT, then at 79 /,
   ],
   ...(
     [

@@ -241,7 +241,8 @@ export class OrderSync {
       if (!isSince || !contract) return update;
       const change = unexplainedChange(contract);
       const others = untold.filter((one) => one !== order && one.origin?.contract.nerithId === contract.nerithId);
-      if (change?.isZero() && !others.some(({ origin }) => origin?.side !== side)) {
+      // Of an option that is over nothing is left, whatever was traded before.
+      if (change?.isZero() && !hasExpired(contract, this.#options.clock.now()) && !others.some(({ origin }) => origin?.side !== side)) {
         return { ...update, currentStatus: 'cancelled', ...partFillOf(order) };
       }
       if (others.length > 0 || !wouldExplain(order, change) || this.#mayBeByOption(contract, positions, unexplainedChange)) return update;

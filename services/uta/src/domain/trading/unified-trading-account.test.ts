@@ -349,8 +349,19 @@ describe('push', () => {
     await clock.advance(4000);
     await closed;
     positions.resolve([]);
-    await pushed;
+    await pushed.catch(() => undefined);
     expect(broker.callCount('placeOrder')).toBe(0);
+  });
+
+  test('a commit whose limit can’t be judged while the broker is silent waits for the next try', async () => {
+    const { account, buy, push, broker } = await open({}, { guards: [{ type: 'max-position-size' }] });
+    const silent = { getPositions: timeout, getAccount: timeout };
+    Object.assign(broker, silent);
+    buy(1);
+    await expect(push()).rejects.toThrow('is offline');
+    for (const name of Object.keys(silent)) Reflect.deleteProperty(broker, name);
+    const { pendingHash } = account.git.status();
+    expect(await account.push(pendingHash ?? '')).toMatchObject({ rejected: [], submitted: [{ status: 'filled' }] });
   });
 
   test('a lost order that has filled is found by its name, also when the one before it went out while the clock was ahead', async () => {

@@ -449,11 +449,28 @@ export class UnifiedTradingAccount {
 
   /** `makingWay`: the orders that `ordersMakingWay` gives. */
   push(expectedPendingHash?: string, by?: string, makingWay: readonly OpenOrder[] = []): Promise<PushResult> {
-    return this.#send(() => {
-      const problem = by && rejectedCommitProblem(this.git, this.#clock.now());
-      if (problem) throw new BrokerError('NEEDS_OWNER', problem);
-      return this.git.push(expectedPendingHash, by, (operations) => withWayMade(operations, makingWay));
-    });
+    return this.#send(
+      () => {
+        const problem = by && rejectedCommitProblem(this.git, this.#clock.now());
+        if (problem) throw new BrokerError('NEEDS_OWNER', problem);
+        return this.git.push(expectedPendingHash, by, (operations) => withWayMade(operations, makingWay));
+      },
+      by ? undefined : this.#canJudge(),
+    );
+  }
+
+  /**
+   * Whether the owner's limits can be judged. They refuse what nobody knows, and the commit would be spent, though it could go out in a minute: the connection
+   * may have broken a moment ago.
+   */
+  async #canJudge(): Promise<boolean> {
+    const isFresh = { isFresh: true };
+    const isJudged = this.guards.length > 0 && this.git.draftsOf().some(({ action }) => action === 'placeOrder');
+    if (!isJudged || this.health === 'offline') return this.health !== 'offline';
+    return Promise.any([this.reader.getPositions(undefined, isFresh), this.reader.getAccount(undefined, isFresh)]).then(
+      () => true,
+      () => false,
+    );
   }
 
   /**

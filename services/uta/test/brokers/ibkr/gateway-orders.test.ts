@@ -378,6 +378,26 @@ test.for([
   },
 );
 
+test('of a call that was to be written and is over by now nobody says that its order was cancelled', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, clock, account, push } = opened;
+  await account.market.learnInstrument(callOptionId);
+  for (const conId of [265598, 756733]) gateway.book.positions.set(conId, { size: new Decimal(100), cost: new Decimal(90) });
+  await lookForMinutes(opened);
+  account.stagePlaceOrder({ nerithId: callOptionId, action: 'SELL', orderType: 'LMT', lmtPrice: '9', totalQuantity: '1', tif: 'GTC' });
+  await push();
+  await opened.restart(() => {
+    gateway.orders.splice(0);
+    gateway.book.positions.delete(265598); // it was written, and assigned
+  });
+  clock.set(Date.UTC(2030, 1, 20) - clock.now());
+  await lookForMinutes(opened, 20);
+  const changes = opened.account.git.log().flatMap(({ operations }) => operations.map(({ change }) => change));
+  expect(changes).toContainEqual(
+    expect.stringMatching(/^Sell 1 AAPL call .* → it has ended with its option, unless it was carried out before$/),
+  );
+});
+
 test('an order of yesterday has sold nothing while the gateway, which is starting, lists no positions', async () => {
   await using opened = await openAtGateway();
   const { gateway, clock, account, push } = opened;
