@@ -73,6 +73,7 @@ test.each([
     'Order rejected - reason:The contract is not available for trading.',
     'The broker refuses it, and says: The contract is not available for trading.',
   ],
+  ['placeOrder (MKT): totalQuantity must be greater than 0.', 'Nothing was sent: the quantity must be more than 0.'],
   [
     'StopLoss:65800 set for Buy position should lower than base_price:65700',
     'The price has passed one of its exits: the stop loss of a purchase belongs below the price, and its take profit above.',

@@ -52,6 +52,8 @@ const phrases: [pattern: RegExp, words: string][] = [
     /^placeOrder \([A-Z ]+\): the order type STP(?: LMT)? is not possible here\b.*$/s,
     'Nothing was sent: no stop can be placed here from Brivora. Place it in the broker’s own app.',
   ],
+  [/^\w+(?: \([A-Z ]+\))?: totalQuantity must be greater than 0\.$/, 'Nothing was sent: the quantity must be more than 0.'],
+  [/^\w+(?: \([A-Z ]+\))?: (?:lmtPrice|auxPrice) must be greater than 0\.$/, 'Nothing was sent: the price must be more than 0.'],
   [
     /^placeOrder \([A-Z ]+\): the amount totalQuantity is not possible here\b.*$/s,
     'Nothing was sent: here a quantity can be bought with a limit only. Choose “Limit” as its price, or enter an amount of money.',

@@ -160,7 +160,10 @@ export function settleCash(
   const short = purses.filter(isShort);
   for (const purse of short) {
     const missing = `${formats.money(missingIn(purse))} ${purse.currency}`;
-    purse.lastPurchase?.warnings.push(`This costs ${missing} more than your cash. The broker may lend it to you, or refuse.`);
+    const need = purse.now.lt(0)
+      ? `Your cash is lent already, and this needs ${missing} more`
+      : `This costs ${missing} more than your cash`;
+    purse.lastPurchase?.warnings.push(`${need}. The broker may lend it to you, or refuse.`);
   }
   const lent = short.length > 0 ? [] : currenciesAfter(trades, measures).filter(isShort);
   for (const purse of lent) {

@@ -257,7 +257,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a purchase with money that is lent already',
     [placing('BUY', 4)],
     { worth: { totalCashValue: '-8000' } },
-    /^This costs 400.00 USD more than your cash/,
+    /^Your cash is lent already, and this needs 400.00 USD more/,
   ],
   [
     'its cash without them',

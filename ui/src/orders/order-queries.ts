@@ -33,7 +33,7 @@ export const useWorkingOrders = (id: string) => useQuery(workingOrdersQuery(id))
 export const oversizedExitsQuery = (id: string) => ({
   queryKey: ['trading', 'oversized exits', id],
   queryFn: async () => (await get<{ exits: SizedOrder<JsonOrder>[] }>(`${accountPath(id)}/oversized-exits`)).exits,
-  refetchInterval: every(60_000),
+  refetchInterval: every(20_000),
 });
 
 export const quoteQuery = (accountId: string, nerithId: string | undefined) => ({
