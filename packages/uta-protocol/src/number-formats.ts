@@ -26,7 +26,10 @@ export function formatsOf(locale?: string, options: Intl.NumberFormatOptions = {
   const lazyFormat = (given: Intl.NumberFormatOptions) => {
     let format: Intl.NumberFormat | undefined;
     return (decimal: number | string) =>
-      (format ??= new Intl.NumberFormat(locale, { ...given, ...options })).format(decimal as Intl.StringNumericLiteral);
+      // "negative": what is rounded to 0 has no sign.
+      (format ??= new Intl.NumberFormat(locale, { signDisplay: 'negative', ...given, ...options })).format(
+        decimal as Intl.StringNumericLiteral,
+      );
   };
   return {
     number: lazyFormat(allDigits),
