@@ -116,6 +116,18 @@ test('what was borrowed at Bybit is not the owner’s, and a coin that was sold 
   expect(await broker.getPositions()).toEqual([]);
 });
 
+test('what a perpetual that is settled in a coin has lost takes no dollars', async () => {
+  const terms = { symbol: 'SOLUSD', baseCoin: 'SOL', quoteCoin: 'USD', settleCoin: 'SOL', status: 'Trading', deliveryTime: '0' };
+  const market = { ...terms, contractType: 'InversePerpetual', priceFilter: { tickSize: '0.01' }, leverageFilter: {}, lotSizeFilter: {} };
+  const position = { symbol: 'SOLUSD', side: 'Sell', size: '900', avgPrice: '80', markPrice: '90', unrealisedPnl: '-5', positionIdx: 0 };
+  const { broker } = await open('bybit', (request) => {
+    const answer = bybitAnswer(request);
+    if (request.url.searchParams.get('category') !== 'inverse') return answer;
+    return { ...answer, result: { category: 'inverse', list: [isRequestTo('position/list')(request) ? position : market] } };
+  });
+  expect(await broker.getAccount()).toMatchObject({ unrealizedPnL: '-420', buyingPower: '1030' });
+});
+
 test('a portfolio at Hyperliquid is one wallet, in which bets on outcomes have no known price', async () => {
   const wallet = { walletAddress: `0x${'1'.repeat(40)}`, privateKey: `0x${'2'.repeat(64)}` };
   const balances = [

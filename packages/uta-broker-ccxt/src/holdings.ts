@@ -39,16 +39,20 @@ export async function readHoldings(client: ExchangeClient, prices: CoinPrices, w
   const coins = [...amounts].filter(([code, { total }]) => !dollarCoins.includes(code) && !total.isZero());
   const sum = (kind: 'total' | 'free') => dollarCoins.reduce((total, code) => total.add(amounts.get(code)?.[kind] ?? 0), zero);
   const priced = await prices.read(new Map(coins.map(([code, { total }]) => [code, total])), sum('total'));
-  const profit = client.family.balancesIncludeProfit
-    ? zero
-    : perpetuals.reduce((total, { unrealizedPnL }) => total.add(unrealizedPnL), zero);
+  const profit = client.family.balancesIncludeProfit ? zero : profitOf(perpetuals);
+  // What is settled in a coin is won and lost in that coin.
+  const inDollars = perpetuals.filter(({ contract }) =>
+    dollarCoins.includes(client.exchange.markets?.[contract.localSymbol]?.settle ?? ''),
+  );
   return {
     cash: sum('total').add(profit),
-    freeCash: client.family.freeLacksProfit ? Decimal.max(0, sum('free').add(profit)) : sum('free'),
+    freeCash: client.family.freeLacksProfit ? Decimal.max(0, sum('free').add(profitOf(inDollars))) : sum('free'),
     coins: coins.map(([code, { total }]) => ({ ...priced.get(code)!, code, quantity: total, isMoney: isMoneyAt(client.exchange, code) })),
     perpetuals,
   };
 }
+
+const profitOf = (perpetuals: readonly Position[]): Decimal => perpetuals.reduce((total, one) => total.add(one.unrealizedPnL), zero);
 
 /** A coin may be called like money, such as MNT, but nothing is sold for it. */
 const isMoneyAt = ({ markets }: Exchange, code: string): boolean =>
@@ -56,12 +60,11 @@ const isMoneyAt = ({ markets }: Exchange, code: string): boolean =>
 
 export function accountOf({ cash, freeCash, coins, perpetuals }: Holdings): AccountInfo {
   const worth = coins.reduce((total, { quantity, price }) => total.add(quantity.mul(price)), cash);
-  const unrealized = perpetuals.reduce((total, { unrealizedPnL }) => total.add(unrealizedPnL), zero);
   return {
     baseCurrency: 'USD',
     netLiquidation: worth.toFixed(),
     totalCashValue: cash.toFixed(),
-    unrealizedPnL: unrealized.toFixed(),
+    unrealizedPnL: profitOf(perpetuals).toFixed(),
     buyingPower: freeCash.toFixed(),
   };
 }
