@@ -226,6 +226,7 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   ['both for what a bid is yet to buy', 0, 'CRYPTO_PERP', [bid, stopAt(90), limit(110)], []],
   ['both once the bid is cancelled', 0, 'CRYPTO_PERP', [stopAt(90), limit(110, { opensPosition: false })], [0, 1]],
   ['a short sale that was placed in the exchange’s app a moment ago', 0, 'CRYPTO_PERP', [limit(110)], []],
+  ['a profit from there that only reduces a position', 0, 'CRYPTO_PERP', [limit(110, { onlyReduces: true })], [0]],
   ['a call that was written in the broker’s app a moment ago', 0, 'OPT', [limit(110)], []],
   ['a stop beside another to which the price comes first', 8, 'CRYPTO_PERP', [stopAt(92), stopAt(98)], [0]],
   ['a stop behind one from the exchange’s app for all', 8, 'CRYPTO_PERP', [{ ...stopAt(98), ...forAll }, stopAt(92)], [1]],

@@ -56,7 +56,7 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
       // As long as neither has filled, the upper order of a range may be to open a position, and be for more than the lower one. What was just placed in an
       // exchange's app is for a short one: the ledger soon knows whether there was a position.
       const isEither = entries.length > 0 || end.contract.secType === 'CRYPTO_PERP';
-      const mayOpen = (one: O) => one.opensPosition === undefined && one.order.orderType === 'LMT' && isEither;
+      const mayOpen = (one: O) => isEither && one.opensPosition === undefined && one.order.orderType === 'LMT' && !cannotOpenPosition(one);
       const exits = ofHolding.filter((one) => mayEnd(one, end) && (held.gt(0) || (isExit(one) && !mayOpen(one))));
       if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
       const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
