@@ -353,15 +353,27 @@ describe('push', () => {
     expect(broker.callCount('placeOrder')).toBe(0);
   });
 
-  test('a commit whose limit can’t be judged while the broker is silent waits for the next try', async () => {
-    const { account, buy, push, broker } = await open({}, { guards: [{ type: 'max-position-size' }] });
+  test.for<[what: string, nerithId: string, goesOut: boolean]>([
+    ['a purchase, which no limit can judge', 'acct|AAPL', false],
+    ['the change of an order, which no limit can judge', '', false],
+    ['a sale of coins, which passes all limits', 'acct|BTC', true],
+  ])('while the broker tells nothing of the account: %s', async ([, nerithId, goesOut]) => {
+    const coin = Object.assign(new Contract(), { symbol: 'BTC', secType: 'CRYPTO', currency: 'USDT' });
+    const { account, buyAt, push, broker } = await open({}, { guards: [{ type: 'max-position-size' }] });
+    buyAt(1);
+    const [waiting] = (await push()).submitted;
     const silent = { getPositions: timeout, getAccount: timeout };
-    Object.assign(broker, silent);
-    buy(1);
-    await expect(push()).rejects.toThrow('is offline');
+    Object.assign(broker, silent, goesOut && { resolveNativeKey: () => coin });
+    broker.resetCalls();
+    if (nerithId) account.stagePlaceOrder({ nerithId, action: goesOut ? 'SELL' : 'BUY', orderType: 'MKT', totalQuantity: 1 });
+    else account.stageModifyOrder({ orderId: waiting?.orderId, totalQuantity: 2 });
+    const pushed = push();
+    if (goesOut) await pushed;
+    else await expect(pushed).rejects.toThrow('is offline');
+    expect(broker.callCount('placeOrder')).toBe(goesOut ? 1 : 0);
+    if (goesOut) return;
     for (const name of Object.keys(silent)) Reflect.deleteProperty(broker, name);
-    const { pendingHash } = account.git.status();
-    expect(await account.push(pendingHash ?? '')).toMatchObject({ rejected: [], submitted: [{ status: 'filled' }] });
+    expect(await account.push(account.git.status().pendingHash ?? '')).toMatchObject({ rejected: [], submitted: [{}] });
   });
 
   test('a lost order that has filled is found by its name, also when the one before it went out while the clock was ahead', async () => {

@@ -16,6 +16,7 @@
 //
 // What has come, gone or changed without an order is booked by `WalletPositions` for coins and by `PositionChanges` for all else.
 import { type Clock, systemClock } from '@corvask/base/clock.ts';
+import { succeeds } from '@corvask/base/error-code.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { isWayOut } from '@corvask/uta-protocol/account-readings.ts';
@@ -461,16 +462,12 @@ export class UnifiedTradingAccount {
 
   /**
    * Whether the owner's limits can be judged. They refuse what nobody knows, and the commit would be spent, though it could go out in a minute: the connection
-   * may have broken a moment ago.
+   * may have broken a moment ago. A way out that they let pass unread waits for nothing.
    */
   async #canJudge(): Promise<boolean> {
-    const isFresh = { isFresh: true };
-    const isJudged = this.guards.length > 0 && this.git.draftsOf().some(({ action }) => action === 'placeOrder');
-    if (!isJudged || this.health === 'offline') return this.health !== 'offline';
-    return Promise.any([this.reader.getPositions(undefined, isFresh), this.reader.getAccount(undefined, isFresh)]).then(
-      () => true,
-      () => false,
-    );
+    const isLimited =
+      this.guards.length > 0 && this.git.draftsOf().some((one) => one.action === 'modifyOrder' || !isWayOut(jsonFormOf(one)));
+    return this.health !== 'offline' && (!isLimited || succeeds(this.reader.getPositions(undefined, { isFresh: true })));
   }
 
   /**
