@@ -69,6 +69,13 @@ interface WarningTerms {
 }
 
 /** The gravest first. */
+/** Of who sells more than he holds, by what he has. */
+const shortWords = {
+  long: 'You hold less than this sells, so the rest',
+  short: 'You are short already, and this, too,',
+  none: 'You hold none, so this',
+};
+
 export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): string[] {
   const { formats, now, nextOpening } = terms;
   const {
@@ -122,8 +129,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     lateStopWarning(warned, formats),
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     lacksStop && 'It has no stop loss.',
-    opensShort(words) &&
-      `${position?.side === 'long' ? 'You hold less than this sells, so the rest' : 'You hold none, so this'} is a bet on a falling price: if the price rises, ${loss}`,
+    opensShort(words) && `${shortWords[position?.side ?? 'none']} is a bet on a falling price: if the price rises, ${loss}`,
     ...(isOver ? [] : obligations).map((one) =>
       obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now }),
     ),

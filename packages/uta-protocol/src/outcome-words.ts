@@ -53,7 +53,7 @@ export function outcomeWords(
     case 'cancelled':
       if (result.isReplaced) return `goes on as the changed order${fill ? `, after it had filled ${fill}` : ''}`;
       if (result.isExpired || result.isMissed) {
-        const reason = result.isMissed ? 'it was valid for that moment only' : 'its last day is over';
+        const reason = result.isMissed ? 'it was valid for that moment only' : 'the time for which it was valid is over';
         return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: ${reason}`;
       }
       return fill ? `cancelled after it had filled ${fill}` : 'cancelled';
@@ -192,8 +192,10 @@ function fateReport(
     case 'submitted': {
       const waiting = { kind: 'waits', title: 'The order waits at the broker', ...(orderId && { waitingOrderId: orderId }) } as const;
       const open = orderOf(orderId);
-      if (open && Number(open.order.filledQuantity) > 0) {
-        return { ...waiting, title: 'Partly filled, and the rest waits at the broker', text: `${orderSentence(open, formats)}.` };
+      // An order that has just filled whole is listed no more, and for some seconds the ledger has its first part.
+      if (Number(open ? open.order.filledQuantity : quantity) > 0) {
+        const text = open ? `${orderSentence(open, formats)}.` : whole;
+        return { ...waiting, title: 'Partly filled, and the rest waits at the broker', text };
       }
       if (nextOpening && waitsForOpening(operation, nextOpening) && !saysThatItWaits(operation))
         return { ...waiting, text: `${whole} ${closedMarketWords(nextOpening, formats)}` };

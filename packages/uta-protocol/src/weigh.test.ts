@@ -600,7 +600,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, onlyReduces: true }] },
     /^Another order would go on without the position, and could end your next one\. Cancel it, too: Sell up to 5 /,
   ],
-  ['a short position that grows', [placing('SELL', 25)], { held: [holding(5, 'short')] }, /^You hold none, so this is a bet/],
+  [
+    'a short position that grows',
+    [placing('SELL', 25)],
+    { held: [holding(5, 'short')] },
+    /^You are short already, and this, too, is a bet/,
+  ],
   ['a sale of what he holds', [placing('SELL', 25)], { held: [holding(25)] }, /^You hold less/, 'missing'],
   [
     'two sales of which one ends the other',

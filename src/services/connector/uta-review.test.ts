@@ -126,7 +126,8 @@ const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toI
 
 test('what became of orders within a day is told, however it went', async () => {
   const expired = { hash: 'x', message: '[sync] AAPL cancelled', timestamp: hoursAgo(1), outcomes: ['expired'], isNews: true };
-  const words = 'Buy 2 AAPL (share, USD) at 95.00 USD or less, valid until the close → ended unfilled at the broker: its last day is over';
+  const words =
+    'Buy 2 AAPL (share, USD) at 95.00 USD or less, valid until the close → ended unfilled at the broker: the time for which it was valid is over';
   const trade = { contract, side: 'BUY', quantity: '3', source: 'order', commitHash: 'y' };
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused: [{ ...expired, operations: [words] }] });
   const tradeHistory = async () => [
@@ -138,7 +139,7 @@ test('what became of orders within a day is told, however it went', async () => 
   const accounts = { listUTAs: async () => [{ id: 'paper', label: 'Paper', health }], get: async () => broker as never };
   const { note } = (await buildConnectorUtaReview(accounts, { mode: 'pro' })).accounts[0]!;
   expect(note).toBe(
-    'An order has ended: Buy 2 AAPL at 95.00 USD or less. Ended unfilled at the broker: its last day is over.\nBought 3 AAPL at 94.50.',
+    'An order has ended: Buy 2 AAPL at 95.00 USD or less. Ended unfilled at the broker: the time for which it was valid is over.\nBought 3 AAPL at 94.50.',
   );
 });
 

@@ -6,6 +6,7 @@ import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { clock, wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
+import { useLate } from '../late.ts';
 import { usePositions, type Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
 
@@ -26,6 +27,7 @@ interface OnItsWayProps {
 /** A commit that the broker is about to answer: there is nothing to decide about. */
 export function OnItsWay({ account, hash, title, operations, orders = [], weighed, waitsUntil }: OnItsWayProps) {
   const id = `sending-${hash}`;
+  const isLate = useLate(10_000);
   const { data: { positions = [] } = {} } = usePositions(account.id);
   return (
     <MoneyCard account={account} labelledBy={id} note="On its way to the broker" isOutcome>
@@ -51,6 +53,7 @@ export function OnItsWay({ account, hash, title, operations, orders = [], weighe
             {waitsUntil && (
               <p>The broker has had too many requests and takes no more for now. This goes on at {clock(Date.parse(waitsUntil))}.</p>
             )}
+            {isLate && !waitsUntil && <p>No answer has come so far.</p>}
           </div>
         </div>
       </div>

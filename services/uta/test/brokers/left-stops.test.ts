@@ -62,6 +62,22 @@ test.for([
   },
 );
 
+test('a stop whose limit the price has jumped past is told until another one guards the position', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', totalQuantity: '2', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP LMT', auxPrice: '90', lmtPrice: '89' });
+  await push();
+  okx.setPrice('SOL-USDT-SWAP', 85);
+  await passTime(opened, 2);
+  expect(outcomesOf(account)).toEqual(['stopPassed']);
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80' });
+  await push();
+  await passTime(opened);
+  expect(outcomesOf(account)).toBeUndefined();
+});
+
 test.for<[circumstance: string, stops: number[], liquidationPrice: (minute: number) => number]>([
   ['that is told above the price, since he holds a short position beside it', [80], () => 150],
   ['that comes after another stop for all of it', [80, 40], () => 50],

@@ -29,7 +29,7 @@ const firstPartMs = 5000;
 const furtherPartsMs = 5 * minute;
 
 /** So long a price may be past a stop whose limit is about to fill. */
-const passedStopMs = 20_000;
+const passedStopMs = 10_000;
 
 /** For so long a list may still hold an order that has ended. */
 export const listLagMs = minute;

@@ -71,10 +71,10 @@ test('each line names the order that it is about as it was then, and what has be
 });
 
 test.for([
-  ['DAY', false, 'ended unfilled at the broker: its last day is over', '', '2030-01-04T21:00Z'],
+  ['DAY', false, 'ended unfilled at the broker: the time for which it was valid is over', '', '2030-01-04T21:00Z'],
   ['DAY', false, 'cancelled', '', '2030-01-04T20:59Z'], // in the broker's app
   ['DAY', false, 'cancelled', '', '2030-01-07T15:00Z', '2030-01-04T22:00Z'], // sent in the evening, for the next day
-  ['GTD', false, 'ended unfilled at the broker: its last day is over', '20200131 23:59:59 US/Eastern'],
+  ['GTD', false, 'ended unfilled at the broker: the time for which it was valid is over', '20200131 23:59:59 US/Eastern'],
   ['GTD', false, 'cancelled', '2999-01-31'],
   ['IOC', false, 'ended unfilled at the broker: it was valid for that moment only'],
   ['GTC', false, 'cancelled'],
@@ -97,7 +97,7 @@ test.for([
       Array(2).fill(expect.stringMatching(`→ ${words}$`)),
     );
     expect(git.orderHistory()).toMatchObject([{ status: 'cancelled', timeInForce: tif }]);
-    const isExpired = words.includes('last day');
+    const isExpired = words.includes('time for which');
     expect(git.orderHistory()[0]?.isExpired).toBe(isExpired ? true : undefined);
     const outcomes = [words === 'cancelled' ? 'ended' : 'expired'];
     expect(git.status().refused).toEqual(isAsked ? undefined : [expect.objectContaining({ outcomes, isNews: true })]);

@@ -40,16 +40,19 @@ export function idleOrders(
     ...(endsWithPosition && { onlyReduces: endsWithPosition }),
     ...orders.tiesOf(open.orderId),
   }));
-  const late = positions.flatMap((position) => {
-    const stops = lasting.filter(
-      (one) => !one.attachedTo && limitsLoss(one.order.orderType) && positionsEndedBy(one, [position]).length > 0,
+  const allPassed = openOrders.filter((open) => isPassed(open, orders.find(open.orderId), positions));
+  const isTooLate = ({ order }: WaitingOrder, position: Position) => liquidationBeforeStop(order, position) !== undefined;
+  const stopsOf = (position: Position) =>
+    lasting.filter((one) => !one.attachedTo && limitsLoss(one.order.orderType) && positionsEndedBy(one, [position]).length > 0);
+  /** Beside stops for all of it, others do no harm. */
+  const isGuarded = (position: Position) => {
+    const working = stopsOf(position).filter(
+      (one) => !isTooLate(one, position) && !allPassed.some(({ orderId }) => orderId === one.orderId),
     );
-    const { tooLate = [], inTime = [] } = Object.groupBy(stops, ({ order }) =>
-      liquidationBeforeStop(order, position) ? 'tooLate' : 'inTime',
-    );
-    return unfilledSumOfGroups(inTime).gte(position.quantity) ? [] : tooLate; // behind stops for all of it, others do no harm
-  });
-  const passed = openOrders.filter((open) => isPassed(open, orders.find(open.orderId), positions));
+    return unfilledSumOfGroups(working).gte(position.quantity);
+  };
+  const late = positions.flatMap((position) => (isGuarded(position) ? [] : stopsOf(position).filter((one) => isTooLate(one, position))));
+  const passed = allPassed.filter((open) => !positionsEndedBy(open, positions).every(isGuarded));
   return new Map([
     ...passed.map(({ orderId }) => [orderId, 'stopPassed'] as const),
     ...late.map(({ orderId }) => [orderId, 'stopTooLate'] as const),
