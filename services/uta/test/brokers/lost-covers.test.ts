@@ -495,17 +495,20 @@ test.for([
   },
 );
 
-test('next month’s call that waits beside this month’s is told once the shares are called away', async () => {
+test.for([
+  ['waits', '9', uncoveredSale],
+  ['was written', undefined, uncoveredCall],
+])('next month’s call that %s beside this month’s is told once the shares are called away', async ([, limit, told]) => {
   await using opened = await openAtGateway({ cash: '1000000' });
   hold(opened, AAPL, 100);
   hold(opened, lowerCall, -1);
   await passMinutes(opened);
-  await trade(opened, [[call, 'SELL', '9']]);
+  await trade(opened, [[call, 'SELL', limit as string | undefined]]);
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([]); // the owner has read it
   for (const id of [AAPL, lowerCall]) hold(opened, id, 0);
   await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([uncoveredSale]);
+  expect(toldBy(opened)).toEqual([told]);
 });
 
 test.for([

@@ -116,9 +116,8 @@ export class LostCovers {
     const { knownGap: gapThen = zero, knownToWrite: toWriteThen = zero, uncovered: former } = before ?? {};
     const hasLostShares = before?.hasLostShares === true || this.#hasLostShares(commit, written);
     const isOver = hasExpiredOption(commit, written);
-    // Next month's calls were placed for the shares that this month's leave.
-    const [gapBefore, toWriteBefore] =
-      hasLostShares && !isOver ? [Decimal.min(gapThen.sub(toWriteThen), now.quantity), zero] : [gapThen, toWriteThen];
+    // Next month's calls were written for the shares that this month's leave.
+    const [gapBefore, toWriteBefore] = hasLostShares && !isOver ? [zero, zero] : [gapThen, toWriteThen];
     const growthOf = (read: (one: WrittenOptions) => Decimal) => Decimal.max(0, read(written).sub(before ? read(before.written) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
     const planGrowth = growthOf((one) => one.planned.quantity);
