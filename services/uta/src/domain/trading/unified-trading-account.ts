@@ -462,12 +462,12 @@ export class UnifiedTradingAccount {
 
   /**
    * Whether the owner's limits can be judged. They refuse what nobody knows, and the commit would be spent, though it could go out in a minute: the connection
-   * may have broken a moment ago. A way out that they let pass unread waits for nothing.
+   * may have broken a moment ago. What a page has just read will do. A way out that they let pass unread waits for nothing.
    */
   async #canJudge(): Promise<boolean> {
     const isLimited =
       this.guards.length > 0 && this.git.draftsOf().some((one) => one.action === 'modifyOrder' || !isWayOut(jsonFormOf(one)));
-    return this.health !== 'offline' && (!isLimited || succeeds(this.reader.getPositions(undefined, { isFresh: true })));
+    return this.health !== 'offline' && (!isLimited || succeeds(this.reader.getPositions()));
   }
 
   /**
