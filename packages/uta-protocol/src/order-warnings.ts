@@ -68,7 +68,6 @@ interface WarningTerms {
   hasOtherHalf: boolean;
 }
 
-/** The gravest first. */
 /** Of who sells more than he holds, by what he has. */
 const shortWords = {
   long: 'You hold less than this sells, so the rest',
@@ -76,6 +75,7 @@ const shortWords = {
   none: 'You hold none, so this',
 };
 
+/** The gravest first. */
 export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): string[] {
   const { formats, now, nextOpening } = terms;
   const {

@@ -21,6 +21,7 @@ import {
   cannotOpenPosition,
   decimalIfSet,
   decimalOrZero,
+  endingSide,
   holdingKey,
   isAtMarket,
   isCombination,
@@ -36,7 +37,16 @@ import {
 
 const [zero, endless] = [new Decimal(0), new Decimal(Infinity)];
 
-type SizedPosition = PositionSize & Pick<HeldPosition, 'contract' | 'avgCostSource'>;
+type SizedPosition = PositionSize & Pick<HeldPosition, 'contract' | 'avgCostSource'> & { marketPrice?: Amount; priceStatus?: unknown };
+
+/** Whether the price of a position has gone past the limit of an order that ends it, as over night or in a crash. */
+export function isPastLimit(exit: AnyOpenOrder, positions: readonly SizedPosition[]): boolean {
+  const { order } = exit;
+  const [position] = positionsEndedBy(exit, positions);
+  const [limit, price] = [order.lmtPrice, position?.marketPrice].map(decimalIfSet);
+  if (!position || position.priceStatus || !limit || !price?.gt(0)) return false;
+  return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
+}
 
 /**
  * The orders that are to end a position, for more than is there for them once their price is reached: sales, and purchases that buy back. They would
@@ -57,7 +67,9 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
       // exchange's app is for a short one: the ledger soon knows whether there was a position.
       const isEither = entries.length > 0 || end.contract.secType === 'CRYPTO_PERP';
       const mayOpen = (one: O) => isEither && one.opensPosition === undefined && one.order.orderType === 'LMT' && !cannotOpenPosition(one);
-      const exits = ofHolding.filter((one) => mayEnd(one, end) && (held.gt(0) || (isExit(one) && !mayOpen(one))));
+      // A stop whose limit the price has jumped past waits for its return: until then another one is not too much. Coins are kept for it.
+      const isPassed = (one: O) => one.order.orderType === 'STP LMT' && end.contract.secType !== 'CRYPTO' && isPastLimit(one, positions);
+      const exits = ofHolding.filter((one) => mayEnd(one, end) && (held.gt(0) ? !isPassed(one) : isExit(one) && !mayOpen(one)));
       if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
       const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
       const rooms = new Map(findTooLarge(exits, held.sub(below), entries).flatMap(({ group, room }) => group.map((one) => [one, room])));
