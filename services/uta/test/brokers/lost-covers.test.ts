@@ -511,6 +511,22 @@ test.for([
   expect(toldBy(opened)).toEqual([told]);
 });
 
+test('who has written calls without cover on purpose reads of them only while he has fewer shares than then', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, AAPL, 100);
+  await passMinutes(opened);
+  await trade(opened, [[call, 'SELL', undefined, '3']]);
+  await passMinutes(opened);
+  for (const [size, told] of [
+    [90, [[uncoveredCall[0], expect.stringContaining('deliver 210 AAPL')]]],
+    [100, []],
+  ] as const) {
+    hold(opened, AAPL, size);
+    await passMinutes(opened, 6);
+    expect(toldBy(opened)).toEqual(told);
+  }
+});
+
 test.for([
   {
     name: 'the next calls are written before the last ones are bought back',

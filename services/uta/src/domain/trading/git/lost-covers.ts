@@ -54,6 +54,8 @@ interface Cover {
   /** How much has none, in shares, as the owner knows, and what of that is still to be written. */
   knownGap: Decimal;
   knownToWrite: Decimal;
+  /** Since the first of them was written, they have been of one option. */
+  areAlike: boolean;
   /** Shares have gone without an order, and an option that is over and may have taken them is listed still. */
   hasLostShares: boolean;
   uncovered: UncoveredOptions | undefined;
@@ -114,9 +116,10 @@ export class LostCovers {
   #coverAfter(commit: GitCommit<WireOrder>, written: WrittenOptions, before: Cover | undefined): Cover {
     const { now, planned } = written;
     const { knownGap: gapThen = zero, knownToWrite: toWriteThen = zero, uncovered: former } = before ?? {};
-    const hasLostShares = before?.hasLostShares === true || this.#hasLostShares(commit, written);
+    const areAlike = before?.areAlike !== false && areOfOneOption(written);
+    const hasLostShares = before?.hasLostShares === true || (!areAlike && this.#hasLostShares(commit, written));
     const isOver = hasExpiredOption(commit, written);
-    // Next month's calls were written for the shares that this month's leave.
+    // Next month's calls were written for the shares that this month's leave. Where all are alike, their owner wants some without cover.
     const [gapBefore, toWriteBefore] = hasLostShares && !isOver ? [zero, zero] : [gapThen, toWriteThen];
     const growthOf = (read: (one: WrittenOptions) => Decimal) => Decimal.max(0, read(written).sub(before ? read(before.written) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
@@ -138,6 +141,7 @@ export class LostCovers {
       written,
       knownGap,
       knownToWrite,
+      areAlike,
       hasLostShares: hasLostShares && isOver,
       uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit },
     };
@@ -223,6 +227,9 @@ export class LostCovers {
 /** The broker takes the shares in the night after an option's last day, and may list the option for longer. */
 const hasExpiredOption = ({ timestamp }: GitCommit<WireOrder>, { planned }: WrittenOptions): boolean =>
   [...planned.byOption.keys()].some((option) => hasExpired(option, Date.parse(timestamp)));
+
+const areOfOneOption = ({ now, toWrite }: WrittenOptions): boolean =>
+  new Set([...now.byOption.keys(), ...toWrite].map(({ nerithId }) => nerithId)).size <= 1;
 
 /** Each instrument once, with all that there is of it. */
 const withoutRepeats = (holdings: readonly Holding[]): Holding[] =>
