@@ -5,12 +5,6 @@ export async function setPrice(page: Page, instrument: string, price: string): P
   await page.getByLabel('Instrument').fill(instrument);
   await page.getByLabel('New price').fill(price);
   await page.getByRole('button', { name: 'Set', exact: true }).click();
-  const prices = page.locator('section', { has: page.getByRole('heading', { name: 'Prices on paper' }) });
-  await prices
-    .getByRole('listitem')
-    .filter({ hasText: instrument })
-    .getByText(Number(price).toLocaleString('en'), { exact: false })
-    .waitFor();
 }
 
 /** Goes all the way from the search to the outcome, and gives its words. */

@@ -35,7 +35,9 @@ browserTest('the owner opens a paper account, trades in it, and finds everything
   await setPrice(page, 'BTC', '90000');
   await madeUp.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Another one' }).click();
+  expect(await page.locator('input:focus').count()).toBe(1); // at once: later, it would take what he types elsewhere
 
+  await setPrice(page, 'AAPL', '100');
   expect(await buyAapl(page, '5', 'Practice')).toContain('Bought 5 AAPL at 100.00500.00 USD');
   await page.getByRole('row', { name: /^AAPL 5 100/ }).waitFor();
   await page.getByRole('row', { name: /Bought AAPL.* 5 100/ }).waitFor();
