@@ -54,8 +54,6 @@ interface Cover {
   /** How much has none, in shares, as the owner knows, and what of that is still to be written. */
   knownGap: Decimal;
   knownToWrite: Decimal;
-  /** Since the first of them was written, they have been of one option. */
-  areAlike: boolean;
   /** Shares have gone without an order, and an option that is over and may have taken them is listed still. */
   hasLostShares: boolean;
   uncovered: UncoveredOptions | undefined;
@@ -116,7 +114,7 @@ export class LostCovers {
   #coverAfter(commit: GitCommit<WireOrder>, written: WrittenOptions, before: Cover | undefined): Cover {
     const { now, planned } = written;
     const { knownGap: gapThen = zero, knownToWrite: toWriteThen = zero, uncovered: former } = before ?? {};
-    const areAlike = before?.areAlike !== false && areOfOneOption(written);
+    const areAlike = !before || areOfOneOption(before.written);
     const hasLostShares = before?.hasLostShares === true || (!areAlike && this.#hasLostShares(commit, written));
     const isOver = hasExpiredOption(commit, written);
     // Next month's calls were written for the shares that this month's leave. Where all are alike, their owner wants some without cover.
@@ -141,7 +139,6 @@ export class LostCovers {
       written,
       knownGap,
       knownToWrite,
-      areAlike,
       hasLostShares: hasLostShares && isOver,
       uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit },
     };
