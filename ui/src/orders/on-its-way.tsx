@@ -4,10 +4,11 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { SendingCommit } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { useQuery } from '@tanstack/preact-query';
 import { clock, wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
 import { useLate } from '../late.ts';
-import { usePositions, type Account } from '../trading-queries.ts';
+import { positionsQuery, type Account } from '../trading-queries.ts';
 import { MoneyCard } from './money-card.tsx';
 
 export const ownOnItsWayNote = 'Your own order is on its way to the broker';
@@ -28,7 +29,8 @@ interface OnItsWayProps {
 export function OnItsWay({ account, hash, title, operations, orders = [], weighed, waitsUntil }: OnItsWayProps) {
   const id = `sending-${hash}`;
   const isLate = useLate(10_000);
-  const { data: { positions = [] } = {} } = usePositions(account.id);
+  const isCloseUnread = !weighed && operations.some(({ action }) => action === 'closePosition');
+  const { data: { positions = [] } = {} } = useQuery({ ...positionsQuery(account.id), enabled: isCloseUnread });
   return (
     <MoneyCard account={account} labelledBy={id} note="On its way to the broker" isOutcome>
       <div role="status">
