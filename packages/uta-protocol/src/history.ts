@@ -9,8 +9,6 @@ export interface OperationSummary {
   /** The whole operation in words, with what has come of it. */
   change?: string;
   status: OperationStatus;
-  /** The order that it has placed, changed or cancelled, or of which the broker has told. */
-  orderId?: string;
   /** When an order that the broker has told of was filled, if that was earlier, such as in a night without this computer. */
   filledAt?: string;
   /** Only for a placed order. */

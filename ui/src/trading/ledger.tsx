@@ -13,7 +13,6 @@ import { accountPath, commitQuery, readTrades, tradeKey, tradeTime, tradeTimeWor
 import { tradeWords } from '@corvask/uta-protocol/trade-words.ts';
 import { useGet } from '../use-get.ts';
 import { refusalReason } from '../orders/refusal-reason.ts';
-import { newsIn } from './ledger-entries.ts';
 
 const PAGE_SIZE = 20;
 
@@ -29,9 +28,8 @@ const wordsOfMark = new Map([
 ]);
 const messageWords = (message: string): string =>
   plainExcerpt(inOneLine(message))
-    .replace(/^\[found\] \d+ order\(s\) whose answer was lost$/, 'Found at the broker after its answer was lost')
     .replace(/^\[found\] \d+ exit\(s\) .*$/, 'Made by the exchange for an order')
-    .replace(/^\[observed\] \d+ external order\(s\) .*$/, 'Found at the broker')
+    .replace(/^\[(?:observed|found)\] \d+ (?:external )?order\(s\) .*$/, 'Found at the broker')
     .replace(/^reconcile: released .*/, 'Gone from the account')
     .replace(/^reconcile: .*/, 'Found in the account')
     .replace(/^\[sync\] .*$/, 'From the broker') // of whom and what, its lines tell
@@ -46,7 +44,7 @@ const changeWords = (change = ''): string =>
 export function Ledger({ id }: { id: string }) {
   const [limit, setLimit] = useState(PAGE_SIZE);
   // One more than is shown tells whether there are more.
-  const path = `${accountPath(id)}/wallet/log?withoutWaiting=true&limit=${limit + 1}&locale=${pageLocale()}`;
+  const path = `${accountPath(id)}/wallet/log?onlyNews=true&limit=${limit + 1}&locale=${pageLocale()}`;
   const log = useGet<{ commits: CommitLogEntry[] }>(['trading', 'log', id, limit], path, { placeholderData: (before) => before });
   return (
     <>
@@ -55,9 +53,9 @@ export function Ledger({ id }: { id: string }) {
         <Answer of={log}>
           {({ commits }) => (
             <>
-              {newsIn(commits).length === 0 && <p class="quiet">What was sent or rejected appears here, and stays.</p>}
+              {commits.length === 0 && <p class="quiet">What was sent or rejected appears here, and stays.</p>}
               <ul class="list">
-                {newsIn(commits.slice(0, limit)).map((commit) => (
+                {commits.slice(0, limit).map((commit) => (
                   <li key={commit.hash}>
                     <span>
                       {commit.isFee ? 'Fee of the exchange' : commit.isPayment ? 'Part of a trade' : messageWords(commit.message)}

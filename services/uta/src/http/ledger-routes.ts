@@ -46,8 +46,8 @@ export function ledgerRoutes(context: UTARouteContext) {
       }
     })
     .get('/uta/:id/wallet/log', (c) => {
-      const { symbol, hash, before, since, locale, withoutWaiting } = c.req.query();
-      const commits = { limit: limitOf(c, 20), before: before || undefined, since, hash, withoutWaiting: withoutWaiting === 'true' };
+      const { symbol, hash, before, since, locale, onlyNews } = c.req.query();
+      const commits = { limit: limitOf(c, 20), before: before || undefined, since, hash, onlyNews: onlyNews === 'true' };
       const options = { ...commits, ...(symbol && { symbol }) };
       return answerOrFail(400, () => ({ commits: account(c).git.log({ ...options, ...(locale && { formats: formatsOf(locale) }) }) }));
     })

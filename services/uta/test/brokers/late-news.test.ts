@@ -266,7 +266,7 @@ test('what an order has filled is a trade while its rest waits, before that is s
     await passMinutes(opened, 1);
   }
   expect(account.git.commitCount).toBeLessThan(15);
-  expect(account.git.log({ limit: 1, withoutWaiting: true })).toMatchObject([{ operations: [{ action: 'placeOrder' }] }]);
+  expect(account.git.log({ limit: 1, onlyNews: true })).toMatchObject([{ operations: [{ action: 'placeOrder' }] }]);
   fill('0.4', '2030-01-01T01:20:00Z');
   account.stagePlaceOrder({ ...buy, action: 'SELL', orderType: 'MKT', totalQuantity: '2', lmtPrice: undefined });
   await push();

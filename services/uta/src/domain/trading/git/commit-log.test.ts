@@ -8,6 +8,7 @@ import { LedgerOrders } from './ledger-orders.ts';
 import { MockBroker } from '../brokers/mock/mock-broker.ts';
 import { placeOperation, pushAll, simulatedLedger, stateOf, stock } from './simulated-ledger-fixture.ts';
 import { lastKnownState } from './commit-record.ts';
+import { observedOrdersCommit, openingCommit } from './observation-commits.ts';
 
 const commit = (n: number, ...operations: Operation<WireOrder>[]): GitCommit<WireOrder> => ({
   hash: `c${n}`,
@@ -61,13 +62,40 @@ test('each line names the order that it is about as it was then, and what has be
     [`Change the limit price from 90 to 92: ${three} → changed, and since then cancelled`],
     [`${three} → changed, and cancelled`, 'Buy 1 AAPL (share, MOCK, USD) at the market, valid until the close → filled: 1 at 100'],
   ]);
-  expect(git.log().map(({ operations }) => operations[0]?.orderId)).toEqual([
-    expect.not.stringMatching(orderId),
-    ...Array(4).fill(orderId),
-  ]);
   expect(git.log().at(-1)?.operations[0]?.status).toBe('submitted'); // as it was recorded
   expect(git.log({ symbol: 'aapl' })).toEqual(git.log());
   expect(git.log({ limit: 2, formats: formatsOf('de') })[1]?.operations[0]?.change).toContain('91,00 USD');
+});
+
+test('the news are what was decided, what comes of it a day later, and no second line of an order whose answer was lost', async () => {
+  const answers = [{ success: true, orderId: '1' }, { success: true, orderId: '2' }, { success: false, wasLost: true }, { success: true }];
+  const clock = manualClock(Date.parse('2030-01-01T10:00Z'));
+  const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers.shift(), clock });
+  const stop = { orderType: 'STP', tif: 'GTC', auxPrice: new Decimal(90) };
+  const stops = ['AAPL', 'MSFT'].map((symbol) => placeOperation('SELL', 1, symbol, stop));
+  const sync = (currentStatus: 'filled' | 'submitted', ...orderIds: string[]) =>
+    git.sync(
+      orderIds.map((orderId) => ({ orderId, symbol: '', previousStatus: 'submitted', currentStatus })),
+      lastKnownState([]),
+    );
+  await git.record(openingCommit([]), lastKnownState([]));
+  const bought = { ...placeOperation('BUY', 1, 'F'), clientOrderId: 'sent as' };
+  await pushAll(git, ...stops, bought);
+  await git.record(observedOrdersCommit('[found]', [{ ...bought, orderId: '3' }]), lastKnownState([]));
+  await sync('filled', '3');
+  clock.set(7 * 86_400_000);
+  await sync('submitted', '1');
+  await pushAll(git, { action: 'modifyOrder', orderId: '2', changes: { auxPrice: new Decimal(95) } });
+  await sync('filled', '1', '2');
+  expect(git.log({ onlyNews: true }).map(({ operations }) => operations.map(({ change }) => change))).toEqual([
+    [expect.stringMatching(/^Sell 1 AAPL .* → filled$/)],
+    [expect.stringMatching(/^Change .* MSFT .* → changed, and since then filled$/)],
+    [
+      expect.stringMatching(/ AAPL .* → filled$/),
+      expect.stringMatching(/ MSFT .* → changed, and filled$/),
+      expect.stringMatching(/^Buy 1 F .* → filled$/),
+    ],
+  ]);
 });
 
 test.for([

@@ -58,8 +58,7 @@ import { withExitBack, withWarningOf } from './replacements.ts';
  * tell the fill.
  */
 export const mayHaveUncountedFillMs = 10 * 60_000;
-/** For so long a broker may tell more of an order that has ended. */
-const lateNewsMs = 24 * 60 * 60_000;
+const dayMs = 24 * 60 * 60_000;
 
 export interface OrderOutcome extends OperationResult, OrderEnding, Pick<OrderRecord, 'wasChangedThere'> {
   /** It has waited or filled by other terms than those that were sent then. */
@@ -185,7 +184,7 @@ export class LedgerOrders {
    * a fill has no price, and what had gone out a week before without an answer. Each start would ask for all of it again.
    */
   settleBefore(lastNewsAt: number): void {
-    const [day, week, month] = [1, 7, 30].map((days) => new Date(lastNewsAt - days * lateNewsMs).toISOString());
+    const [day, week, month] = [1, 7, 30].map((days) => new Date(lastNewsAt - days * dayMs).toISOString());
     for (const [id, { timestamp }] of this.unansweredOrders) if (timestamp < week!) this.unansweredOrders.delete(id);
     for (const order of this.endedOrders) {
       const { endedIn, result } = order;
@@ -373,6 +372,17 @@ export class LedgerOrders {
       ...(order.wasChangedThere && { wasChangedThere: true }),
       ...(wasChanged && { wasChangedBefore: true }),
     };
+  }
+
+  /**
+   * Whether a result of this commit is told nowhere else. The lines of what was decided go on telling what comes of an order, but a day later nobody looks
+   * there for what a stop has sold. That an order goes on waiting is no news.
+   */
+  isNews(result: OperationResult, { hash, timestamp }: GitCommit<WireOrder>): boolean {
+    const { commit, changedBy, cancelledBy } = this.#orderByResult.get(result) ?? {};
+    if (result.action === 'observeExternalOrder') return commit?.hash === hash; // else it went out from here, and its answer was lost
+    const isRecent = (one: typeof commit) => one !== undefined && Date.parse(timestamp) - Date.parse(one.timestamp) < dayMs;
+    return result.action !== 'syncOrders' || (result.status !== 'submitted' && ![commit, changedBy, cancelledBy].some(isRecent));
   }
 
   addCommit(commit: GitCommit<WireOrder>): void {
@@ -613,6 +623,7 @@ export class LedgerOrders {
       this.endedOrders.delete(order);
       if (entry) addExit(entry, newest);
     }
+    order.changedBy = newest.changedBy = commit;
     newest.terms = terms;
     this.#tell(newest, result, commit);
     this.#addExits(newest, result, commit);
