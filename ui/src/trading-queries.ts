@@ -293,7 +293,7 @@ export async function readTrades(accountId: string, limit: number, before?: stri
 export const tradeTime = ({ timestamp, filledAt = timestamp }: TradeHistoryEntry): number => Date.parse(filledAt);
 /** Of what has filled while the computer was off, a broker may have forgotten the time with the price. */
 export const tradeTimeWords = (trade: TradeHistoryEntry): string =>
-  `${trade.source === 'reconcile' || trade.price || trade.filledAt ? '' : 'known since '}${moment(tradeTime(trade))}`;
+  `${trade.source === 'reconcile' || trade.price || trade.filledAt ? '' : 'known since '}${moment(tradeTime(trade))}${trade.isLatest ? ' at the latest' : ''}`;
 
 /** Of a position that was turned round elsewhere, what has gone and what has come differ in nothing but their direction. */
 export const tradeKey = ({ timestamp, commitHash, orderId, side, contract, quantity, isShort }: TradeHistoryEntry): string =>

@@ -120,6 +120,8 @@ export interface TradeHistoryEntry {
   timestamp: string;
   /** When it was filled, where the broker tells that and the ledger learned of it later, such as after a night without this computer. */
   filledAt?: string;
+  /** It may have been filled before `filledAt`. */
+  isLatest?: true;
   orderId?: string;
   contract: HistoryContract;
   side: Side;

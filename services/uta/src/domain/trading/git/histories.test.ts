@@ -353,17 +353,13 @@ test.for([
   ['after its news', Date.UTC(2030, 0, 2), undefined],
   ['at no time', NaN, undefined],
 ] as const)('a fill that the broker tells as made %s, the trades and the log have as of %s', ([, filledAt, shown]) => {
-  const news = sync({ ...filled('1', '1', '100'), filledAt }, { status: 'filled', orderId: '2', filledAt });
-  const commits = commitsOf([
-    [
-      [buy(), submitted('1')],
-      [buy(), submitted('2')],
-    ],
-    news,
-  ]);
+  const ofCancelled = { ...filled('3', '1', '100'), status: 'cancelled', filledAt } as const;
+  const news = sync({ ...filled('1', '1', '100'), filledAt }, { status: 'filled', orderId: '2', filledAt }, ofCancelled);
+  const commits = commitsOf([['1', '2', '3'].map((orderId): Entry => [buy(), submitted(orderId)]), news]);
   const ledger = ledgerOf(commits);
-  expect(ledger.tradeHistory().map((trade) => trade.filledAt)).toEqual([shown, shown]);
-  expect(ledger.log()[0]?.operations.map((told) => told.filledAt)).toEqual([shown, shown]);
+  expect(ledger.tradeHistory().map((trade) => trade.filledAt)).toEqual([shown, shown, shown]);
+  expect(ledger.tradeHistory().flatMap(({ orderId, isLatest }) => (isLatest ? orderId : []))).toEqual(shown ? ['3'] : []);
+  expect(ledger.log()[0]?.operations.map((told) => told.filledAt)).toEqual([shown, shown, undefined]);
 });
 
 test('what an account held when it was first read is told from what came later', () => {

@@ -35,13 +35,17 @@ function withoutTrades(fills: readonly Fill[], trades: readonly TradeHistoryEntr
 }
 
 function tradeRow(
-  { timestamp, commit, order, contract, side, quantity, price, filledAt, isFirstReading, isShort }: Fill,
+  { timestamp, commit, order, place, contract, side, quantity, price, filledAt, isFirstReading, isShort }: Fill,
   isFee: boolean,
 ): TradeHistoryEntry {
   const value = amountOf(contract, quantity, new Decimal(price));
+  const time = order && fillTime(order, timestamp, filledAt);
+  // Some exchanges tell of an order only when it has changed last: where its rest was cancelled, that is not when this part has filled.
+  const isLatest = time?.filledAt && order?.result?.status === 'cancelled' && order.endedAt === place && order.commit !== commit;
   return {
     timestamp,
-    ...(order && fillTime(order, timestamp, filledAt)),
+    ...time,
+    ...(isLatest && { isLatest: true }),
     ...(order?.ref.orderId && { orderId: order.ref.orderId }),
     contract: toHistoryContract(contract),
     side,
