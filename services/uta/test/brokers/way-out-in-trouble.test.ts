@@ -356,7 +356,7 @@ function goAwayWithSecondStop({ requests, sale, fail, clock, heal }: Venue): voi
   };
 }
 
-const [waitsAgain, isAway] = [/ waits again, but/, / may guard the position no more, /].map((words) => expect.stringMatching(words));
+const [waitsAgain, isAway] = [/ waits again$/, / may guard the position no more, /].map((words) => expect.stringMatching(words));
 test.for([
   ['whose order is lost', ['AAPL', 'AAPD'], goAwayWithSecondStop, [waitsAgain, waitsAgain], /^Sell 1 AAPD .* → waits at the broker$/],
   [

@@ -263,9 +263,7 @@ describe.for(venues)('at %s', ([, open]) => {
     const { account } = venue;
     const { close, stop } = await buyWithStop(venue);
     account.broker.closePosition = refusal;
-    const rejected = [
-      { error: expect.stringMatching(/^trading is halted. So the stop .* waits again, but nothing that was to take the profit/) },
-    ];
+    const rejected = [{ error: expect.stringMatching(/^trading is halted. So the stop .* waits again$/) }];
     expect(await close()).toMatchObject({ result: { submitted: [{ status: 'cancelled' }, { status: 'submitted' }], rejected } });
     const waiting = (await account.broker.getOpenOrders!()) ?? [];
     expect(waiting).toMatchObject([

@@ -135,7 +135,7 @@ const openLater = ({ alpaca, clock }: Opened) =>
 test.for<[string, held: string, stops: string[], purchase: object, Circumstances]>([
   ['is filled', '15', ['15'], filled, {}],
   ['is for a sum of money', '11.5', ['11'], filled, { terms: { totalQuantity: undefined, cashQty: '150', tif: 'DAY' } }],
-  ['is refused', '10', ['10'], refusedWith(/^insufficient .* made way for it waits again$/), { terms: { totalQuantity: '500' } }],
+  ['is refused', '10', ['10'], refusedWith(/^insufficient .* waits again$/), { terms: { totalQuantity: '500' } }],
   ['gets no answer', '15', ['15'], filled, { happen: losePurchase('after') }],
   ['never arrives', '10', ['10'], { status: 'unknown' }, { happen: losePurchase('before') }],
   [
@@ -337,6 +337,12 @@ test.for<[string, held: string, waiting: string[], happen?: (opened: Opened) => 
   happen?.(opened);
   await sellPart(opened);
   expect([opened.alpaca.positions.get('AAPL')?.qty.toFixed(), (await opened.waiting()).toSorted()]).toEqual([held, left]);
+});
+
+test('of a stop that is back and trails the price, its owner reads that it has begun anew', async () => {
+  await using opened = await openWith({}, { ...stop, orderType: 'TRAIL', auxPrice: '5' });
+  const { rejected } = await opened.buy({ totalQuantity: '500' });
+  expect(rejected).toMatchObject([refusedWith(/waits again\. It trails the price, and has begun anew/)]);
 });
 
 test('of two stops, one that is made smaller for the sale of a part guards the rest alone', async () => {

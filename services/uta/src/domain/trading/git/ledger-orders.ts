@@ -332,7 +332,9 @@ export class LedgerOrders {
       const back = exits.find(isForSame);
       if (!operation || !back) continue;
       const result = this.answerTo(recorded);
-      const error = withExitBack(result.error, back);
+      const cancelled = earlier.operations.flatMap((one) => (one.action === 'cancelOrder' && this.orderOf(one)) || []);
+      const ofHolding = cancelled.filter(({ contract }) => holdingKey(contract) === this.subjectOf(back));
+      const error = withExitBack(result.error, back, ofHolding);
       if (error && error !== result.error) this.#correct(result, { ...result, error });
       else if (result.error === neverArrivedText && sentences.includes(operationSentence(operation))) {
         this.#correct(result, failedResult(result.action, arrivedLaterText));
