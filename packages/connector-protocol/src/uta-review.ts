@@ -70,6 +70,8 @@ export const connectorUtaAccountReviewSchema = z.object({
   isCut: z.boolean().optional(),
   /** The account doesn't tell now what all of them would do. */
   isIncomplete: z.boolean().optional(),
+  /** Nothing of it goes out any more, whatever is decided: the remarks say why. */
+  isTooLate: z.boolean().optional(),
   operations: z.array(connectorUtaOperationSchema).max(MAX_CONNECTOR_UTA_EXITS),
   /** Orders here move real money; missing where that isn't known. */
   isReal: z.boolean().optional(),

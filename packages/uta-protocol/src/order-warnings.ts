@@ -18,7 +18,7 @@ import { opensShort, ordersSentence } from './order-words.ts';
 import { liquidationBeforeStop, priceProblem, pricesNow } from './price-problem.ts';
 import type { WeighedOperation } from './weighed-operation.ts';
 
-interface WarnedOperation extends Omit<WeighedOperation, 'warnings'> {
+interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'warnings'> {
   /** What it closes, also where it is written as an order. */
   close: { quantity?: string } | undefined;
   /** Those that go on once the position is gone, and would open it anew. */
@@ -94,7 +94,6 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     exitsOpeningLater,
     entriesWithSamePart,
     resultingOrder,
-    filledMeanwhile,
     leftWithoutExits,
     unguarded,
     hasStop,
@@ -113,10 +112,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     // What follows holds once the limit lets the order through: a pause may be over by the time the owner decides in his chat.
     limitWarning(warned, terms),
     'contract' in operation && expiryWarning(operation.contract, now, nextOpening),
-    closeWarning(warned, terms),
-    filledMeanwhile &&
-      `This will not be sent: the order that is to be replaced has filled ${formats.number(filledMeanwhile.toFixed())} meanwhile.`,
-    filledPart && operation.action === 'modifyOrder' && operation.changes.totalQuantity && `This will not be sent: ${filledPart}`,
+    unsentWarning(warned, terms),
     resultingOrder &&
       !filledPart &&
       !keepsTrigger(operation, resultingOrder) &&
@@ -185,6 +181,18 @@ function expiryWarning(contract: JsonForm<Contract>, now: number, nextOpening: s
   return nextOpening && hasExpired(contract, Date.parse(nextOpening))
     ? 'The market has closed on its last day: most likely nobody trades it any more.'
     : undefined;
+}
+
+/** Why it goes out no more. */
+export function unsentWarning(warned: WarnedOperation, terms: WarningTerms): string | undefined {
+  const { operation, resultingOrder, filledMeanwhile } = warned;
+  const tooLate = closeWarning(warned, terms);
+  if (tooLate) return tooLate;
+  if (filledMeanwhile)
+    return `This will not be sent: the order that is to be replaced has filled ${terms.formats.number(filledMeanwhile.toFixed())} meanwhile.`;
+  const isResized = operation.action === 'modifyOrder' && operation.changes.totalQuantity !== undefined;
+  const filledPart = isResized && resultingOrder && filledPartProblem(resultingOrder.order);
+  return filledPart ? `This will not be sent: ${filledPart}` : undefined;
 }
 
 /** Less may be held than when the close was prepared: a stop has sold some, or written options were assigned. */

@@ -68,7 +68,7 @@ import { closedMarketWords, hasExpired, isOptionInNewYork, saysThatItWaits, wait
 import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { changedOpenOrder } from './order-abilities.ts';
 import { settleCash, totalOf, type OrderTotal } from './order-sums.ts';
-import { orderWarnings } from './order-warnings.ts';
+import { orderWarnings, unsentWarning } from './order-warnings.ts';
 import { mayOpenShort, onlyEnds, opensBesides, operationWords, type OperationWords, type WordsContext } from './order-words.ts';
 import { isStopReached } from './price-problem.ts';
 import { valueOf } from './reading.ts';
@@ -78,6 +78,8 @@ import { cancellationsToCheckForFills, commitStepsOf, filledSince, type CommitSt
 
 export interface Weighed extends MissingReadings {
   operations: WeighedOperation[];
+  /** Nothing of it goes out any more, whatever is decided: the warnings say why. */
+  isTooLate: boolean;
   total?: OrderTotal | undefined;
   /** Of when the market prices are by which some of it is reckoned. */
   pricesUsed?: 'now' | 'older' | undefined;
@@ -247,8 +249,9 @@ export class Weighing {
       shortWithoutCall: this.#shortWithoutCall(operation, resultingOrder),
       lacksStop: operation.action === 'placeOrder' && position?.side !== 'short' && !hasStop && this.#lacksStop(operation),
     };
-    this.#weighed.push({ ...weighed, warnings: orderWarnings(warned, terms) });
-    if (verdict.says === 'no' || filledMeanwhile !== undefined) return;
+    const isTooLate = unsentWarning(warned, terms) !== undefined;
+    this.#weighed.push({ ...weighed, isTooLate, warnings: orderWarnings(warned, terms) });
+    if (verdict.says === 'no' || isTooLate) return;
     this.#situation = after;
     this.#course.update(after);
   }
@@ -268,7 +271,7 @@ export class Weighing {
   }
 
   /** The orders of which the owner is warned beside an operation. `after` is the account once that has gone out. */
-  #ordersConcerned(weighed: Omit<WeighedOperation, 'warnings'>, after: Situation) {
+  #ordersConcerned(weighed: Omit<WeighedOperation, 'isTooLate' | 'warnings'>, after: Situation) {
     const { operation, position, ordersInTheWay } = weighed;
     const { orders = [] } = this.#situation;
     const ended = position && after.positions && !positionOf(after.positions, position.contract) ? position : undefined;
@@ -343,6 +346,7 @@ export class Weighing {
     }
     return {
       operations,
+      isTooLate: operations.length > 0 && operations.every((one) => one.isTooLate),
       total: totalOf(operations),
       pricesUsed: atMarket.length === 0 ? undefined : atMarket.some(({ market }) => market?.isDelayed) ? 'older' : 'now',
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),

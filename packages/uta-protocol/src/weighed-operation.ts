@@ -27,5 +27,7 @@ export interface WeighedOperation extends OrderMoney {
   onlyEnds: boolean;
   /** What the account's limits say to it. */
   verdict: LimitAnswer;
+  /** It goes out no more: a warning says why. */
+  isTooLate: boolean;
   warnings: string[];
 }

@@ -70,6 +70,16 @@ test('a close names what would outlive its position', async () => {
   expect(remarks).toContainEqual(expect.stringContaining('Cancel it first: Sell 10 AAPL (share, USD) once the price falls to 80.00 USD'));
 });
 
+test.for([
+  ['10', ['Approve', 'Reject', 'Back']],
+  ['20', ['Reject', 'Back']],
+] as const)('the close of %s of 10 is offered as %j', async ([quantity, offered]) => {
+  const review = await reviewOf([{ action: 'closePosition', contract, quantity }], 'Paper', async () => [
+    { contract, side: 'long', quantity: '10' },
+  ]);
+  expect(formatTelegramUtaDetailPage(review).actions.flatMap((row) => row.map(({ text }) => text))).toEqual(offered);
+});
+
 test('what an order at the market comes to is told with the time of its prices: he may send it minutes later', async () => {
   const share = { ...contract, nerithId: 'paper|AAPL' };
   const order = { action: 'placeOrder', contract: share, order: { action: 'BUY', orderType: 'MKT', totalQuantity: '3', tif: 'DAY' } };

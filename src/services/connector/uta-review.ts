@@ -184,6 +184,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     hiddenOperationCount: Math.min(staged.length - shown.length, 100),
     ...(isCut && { isCut }),
     ...(weighed.operations.some(({ words }) => words.isIncomplete) && { isIncomplete: true }),
+    ...(weighed.isTooLate && { isTooLate: true }),
     operations: shown.map(({ action, sentence }) => ({
       action: shortLine(action, 40) || 'unknown',
       summary: shortLine(sentence, maxLine) || 'unknown operation',

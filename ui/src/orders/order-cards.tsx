@@ -253,15 +253,17 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
         <DecisionButton about={hash} disabled={isIdle} onClick={() => decision.mutate({ verb: 'reject', hash, weighed })}>
           Reject
         </DecisionButton>
-        <DecisionButton
-          about={`${hash} ${decisionFingerprint(weighed)} ${makingWay.cancelFirst.join()}`}
-          describedBy={summaryIds(id)}
-          main
-          disabled={isIdle || weighed.isLoading || makingWay.isLoading || !maySend}
-          onClick={() => decision.mutate({ verb: 'push', hash, weighed, cancelFirst: makingWay.cancelFirst })}
-        >
-          {sendLabel(account, weighed.operations)}
-        </DecisionButton>
+        {!weighed.isTooLate && (
+          <DecisionButton
+            about={`${hash} ${decisionFingerprint(weighed)} ${makingWay.cancelFirst.join()}`}
+            describedBy={summaryIds(id)}
+            main
+            disabled={isIdle || weighed.isLoading || makingWay.isLoading || !maySend}
+            onClick={() => decision.mutate({ verb: 'push', hash, weighed, cancelFirst: makingWay.cancelFirst })}
+          >
+            {sendLabel(account, weighed.operations)}
+          </DecisionButton>
+        )}
       </footer>
     </MoneyCard>
   );

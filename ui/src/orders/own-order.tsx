@@ -52,7 +52,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   const name = earlier?.name ?? ownName;
   const { sending, waitsUntil, unsentHash, first } = usePlacementState(account, isWayOut(toWeigh, all.endedPositionsText), name);
   /** Such as when its stop has sold it while he read. */
-  const isOver = operation.action === 'closePosition' && weighed.operations[0]?.position === null;
+  const isTooLate = weighed.operations[0]?.isTooLate === true;
   /** Of others the warning says where to cancel them. */
   const cancellable = weighed.operations.flatMap((one) => one.ordersInTheWay).filter((one) => !one.notCancellableHere);
   const returning = weighed.operations[0] && cancelledForPartWords(weighed.operations[0], cancellable, wordFormats());
@@ -148,7 +148,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
           <Button class="right" onClick={leave}>
             Not now
           </Button>
-          {!isOver && (
+          {!isTooLate && (
             <DecisionButton
               about={`${decisionFingerprint(all)} ${makingWay.cancelFirst.join()}`}
               describedBy={summaryIds(id)}

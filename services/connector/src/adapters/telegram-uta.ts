@@ -165,13 +165,14 @@ const loading = (reason: string, request: UtaRequestFields, review?: ConnectorUt
   request,
 });
 
-/** Whether the owner can decide so here. He approves only what he sees whole; a rejection sends nothing. */
+/** Whether the owner can decide so here. He approves only what he sees whole, and what can still go out; a rejection sends nothing. */
 const isRemoteActionable = (
   account: ConnectorUtaAccountReview,
   decision: Decision,
   readonly = false,
 ): account is ConnectorUtaAccountReview & { pendingMessage: string; pendingHash: string } =>
-  Boolean(account.pendingMessage && account.pendingHash) && (decision === 'reject' || (!readonly && isReadWhole(account)));
+  Boolean(account.pendingMessage && account.pendingHash) &&
+  (decision === 'reject' || (!readonly && isReadWhole(account) && !account.isTooLate));
 
 const refresh = [button('Refresh', 'u:r')];
 
