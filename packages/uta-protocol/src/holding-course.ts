@@ -54,6 +54,10 @@ class WaitingSum {
     return this.#counted.keys().some(({ order }) => isAtMarket(order));
   }
 
+  get isOneOrder(): boolean {
+    return this.#counted.size === 1;
+  }
+
   /** How much one order can fill, if it is among them. */
   unitsOf(order: WaitingOrder | undefined): Decimal {
     return (order && this.#counted.get(order)?.units) ?? zero;

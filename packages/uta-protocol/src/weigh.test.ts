@@ -1489,6 +1489,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { orders: [waitingOrder('1', 'SELL', 5, limit(130), { contract: perpetual })] },
     /^Share of/,
   ],
+  [
+    'the share of a position that a stop turns round',
+    [placing('BUY', 20, stop(120), perpetual)],
+    { held: [{ ...holding(10, 'short'), contract: perpetual }] },
+    'Share of this account 10.0% → 12.0% after this order',
+  ],
   ['the share of coins that are bought for a sum of money', [buyingFor('1000')], {}, 'Share of this account 10.0% after this order'],
   ['that of shares that are bought once the price falls', [placing('BUY', 5, { orderType: 'MIT', auxPrice: '95' })], {}, /^Share of/],
   [
