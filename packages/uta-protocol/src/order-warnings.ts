@@ -63,7 +63,8 @@ interface WarningTerms {
   /** While the exchanges are closed. */
   nextOpening: string | undefined;
   missingReadings: MissingReadings;
-  wasToBuyBack: boolean;
+  /** It was to buy back what was owed when it was prepared, and no more is. */
+  buysBackNothing: boolean;
   /** Whether another order of the same commit isn't sent where a close finds nothing. */
   hasOtherHalf: boolean;
 }
@@ -198,9 +199,9 @@ export function unsentWarning(warned: WarnedOperation, terms: WarningTerms): str
 /** Less may be held than when the close was prepared: a stop has sold some, or written options were assigned. */
 function closeWarning(
   { operation, position }: WarnedOperation,
-  { formats: { number }, hasOtherHalf, wasToBuyBack }: WarningTerms,
+  { formats: { number }, hasOtherHalf, buysBackNothing }: WarningTerms,
 ): string | undefined {
-  if (wasToBuyBack && position !== undefined && position?.side !== 'short')
+  if (buysBackNothing && position !== undefined)
     return 'You are short of none any more: there is nothing left to buy back, so nothing of this will be sent.';
   if (operation.action !== 'closePosition' || position === undefined) return undefined;
   if (position === null)

@@ -217,7 +217,7 @@ export class Weighing {
       now,
       nextOpening: this.#readings.nextOpening,
       missingReadings: this.#missingReadings,
-      wasToBuyBack: this.#readings.purchasesBack?.includes(this.#weighed.length) === true,
+      buysBackNothing: this.#readings.purchasesBack?.includes(this.#weighed.length) === true && heldNow?.side !== 'short',
       hasOtherHalf: operation.action === 'closePosition' && position === null && this.#hasOtherHalf(operation),
     };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {

@@ -293,21 +293,23 @@ test.for([
 test('the owner approves no roll once the written option is gone that it was to buy back', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway } = opened;
-  const order = { nerithId: 'ibkr|900002', totalQuantity: '2', orderType: 'LMT', lmtPrice: '4.6' };
+  const order = { nerithId: 'ibkr|900002', orderType: 'MKT' };
   await account.market.learnInstrument(order.nerithId);
   gateway.book.positions.set(900002, { size: new Decimal(-2), cost: new Decimal(100) });
   await account.reader.getPositions();
-  account.draft(() => account.stagePlaceOrder({ ...order, action: 'BUY' }), { by: '@agent', commitMessage: 'Roll' });
+  for (const totalQuantity of ['2', '1'])
+    account.draft(() => account.stagePlaceOrder({ ...order, totalQuantity, action: 'BUY' }), { by: '@agent' });
+  account.commit('Roll twice', '@agent');
   await assertBuysBack(account);
   const plan = jsonFormOf(account.git.status().staged);
   const warnings = async () => {
     const readings = await account.operationReader.read(plan, { once: true });
-    return weigh(plan, { ...readings, limits: [], isPaper: false, now: 0 }).operations[0]?.warnings.join();
+    return weigh(plan, { ...readings, limits: [], isPaper: false, now: 0 }).operations.map((one) => one.warnings.join());
   };
-  expect(await warnings()).not.toContain('short of none');
+  expect((await warnings()).join()).not.toContain('short of none'); // it would all be sent
   gateway.book.positions.clear(); // assigned at night
   await expect(assertBuysBack(account)).rejects.toThrow('Nothing was sent: this was to buy back AAPL');
-  expect(await warnings()).toContain('You are short of none any more');
+  expect(await warnings()).toEqual(Array(2).fill(expect.stringContaining('You are short of none any more')));
 });
 
 test('a liquidation while trading was stopped is told at OKX, once', async () => {
