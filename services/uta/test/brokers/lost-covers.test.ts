@@ -270,6 +270,36 @@ test('a call that is assigned after its last day isn’t told to have lost its s
   ]);
 });
 
+test.for([
+  { name: 'was written is told on once this month’s has ended worthless', told: /^A written option .*: AAPL call 500/ },
+  {
+    name: 'waits is told on once this month’s is bought back',
+    limit: '900',
+    told: /^An option that waits to be written .*: AAPL call 500/,
+  },
+])('after a stop has sold the shares, next month’s call that $name', async ({ limit, told }) => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, clock, gateway, push } = opened;
+  clock.set(Date.UTC(2030, 0, 18, 20) - clock.now());
+  hold(opened, AAPL, 100);
+  hold(opened, call, -1);
+  await passMinutes(opened, 6);
+  await trade(opened, [[laterCall, 'SELL', limit]]);
+  account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '100', tif: 'GTC' });
+  await push();
+  gateway.setPrice(AAPL, 75);
+  await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([[expect.stringContaining('AAPL call 110'), expect.anything()]]);
+  if (limit) await trade(opened, [[call, 'BUY']]);
+  else {
+    gateway.setPrice(call, 0);
+    clock.set(2 * 60 * 60_000);
+    gateway.book.positions.delete(call);
+  }
+  await passMinutes(opened, 4);
+  expect(toldBy(opened)).toEqual([[expect.stringMatching(told), expect.stringContaining('deliver 100 AAPL')]]);
+});
+
 test('of options on an index only the difference is paid: nobody is told that he delivers or buys anything', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account } = opened;
@@ -511,21 +541,31 @@ test.for([
   expect(toldBy(opened)).toEqual([told]);
 });
 
-test('who has written calls without cover on purpose reads of them only while he has fewer shares than then', async () => {
-  await using opened = await openAtGateway({ cash: '1000000' });
-  hold(opened, AAPL, 100);
-  await passMinutes(opened);
-  await trade(opened, [[call, 'SELL', undefined, '3']]);
-  await passMinutes(opened);
-  for (const [size, told] of [
-    [90, [[uncoveredCall[0], expect.stringContaining('deliver 210 AAPL')]]],
-    [100, []],
-  ] as const) {
-    hold(opened, AAPL, size);
-    await passMinutes(opened, 6);
-    expect(toldBy(opened)).toEqual(told);
-  }
-});
+test.for([
+  { name: 'alike', written: [call], told: uncoveredCall[0] },
+  {
+    name: 'of several strikes and months',
+    written: [call, lowerCall, laterCall],
+    told: expect.stringMatching(/AAPL call 110 .* and AAPL call 100/),
+  },
+])(
+  'who has written calls $name without cover on purpose reads of them only while he has fewer shares than then',
+  async ({ written, told }) => {
+    await using opened = await openAtGateway({ cash: '1000000' });
+    hold(opened, AAPL, 100);
+    await passMinutes(opened);
+    for (const id of written) await trade(opened, [[id, 'SELL', undefined, String(3 / written.length)]]);
+    await passMinutes(opened);
+    for (const [size, news] of [
+      [90, [[told, expect.stringContaining('deliver 210 AAPL')]]],
+      [100, []],
+    ] as const) {
+      hold(opened, AAPL, size);
+      await passMinutes(opened, 6);
+      expect(toldBy(opened)).toEqual(news);
+    }
+  },
+);
 
 test.for([
   {

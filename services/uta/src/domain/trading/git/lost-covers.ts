@@ -34,6 +34,8 @@ interface WrittenOptions {
   /** The part of it that waits to be written. */
   sizeToWrite: Decimal;
   toWrite: Contract[];
+  /** All that may cover them, and these themselves, once whatever waits has filled. */
+  holdings: Holding[];
   /** What they oblige to beyond what covers them. */
   now: Obligation;
   planned: Obligation;
@@ -54,8 +56,6 @@ interface Cover {
   /** How much has none, in shares, as the owner knows, and what of that is still to be written. */
   knownGap: Decimal;
   knownToWrite: Decimal;
-  /** Shares have gone without an order, and an option that is over and may have taken them is listed still. */
-  hasLostShares: boolean;
   uncovered: UncoveredOptions | undefined;
 }
 
@@ -114,23 +114,17 @@ export class LostCovers {
   #coverAfter(commit: GitCommit<WireOrder>, written: WrittenOptions, before: Cover | undefined): Cover {
     const { now, planned } = written;
     const { knownGap: gapThen = zero, knownToWrite: toWriteThen = zero, uncovered: former } = before ?? {};
-    const areAlike = !before || areOfOneOption(before.written);
-    const hasLostShares = before?.hasLostShares === true || (!areAlike && this.#hasLostShares(commit, written));
-    const isOver = hasExpiredOption(commit, written);
-    // Next month's calls were written for the shares that this month's leave. Where all are alike, their owner wants some without cover.
-    const [gapBefore, toWriteBefore] = hasLostShares && !isOver ? [zero, zero] : [gapThen, toWriteThen];
-    const growthOf = (read: (one: WrittenOptions) => Decimal) => Decimal.max(0, read(written).sub(before ? read(before.written) : 0));
+    const knownBefore = Decimal.max(0, gapThen.sub(before ? gapGoneWithOthers(commit, written, before) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
-    const planGrowth = growthOf((one) => one.planned.quantity);
+    const planGrowth = Decimal.max(0, planned.quantity.sub(before?.written.planned.quantity ?? 0));
     // What is held has its cover first, so what he adds without any is what waits, whichever of them he has placed last.
-    const toWrite = Decimal.min(written.sizeToWrite, toWriteBefore.add(Decimal.min(added, planGrowth)));
-    // What is cancelled before it is written was no word on the others.
-    const writtenSince = growthOf((one) => one.size.sub(one.sizeToWrite));
-    const knownBefore = gapBefore.sub(Decimal.max(0, toWriteBefore.sub(toWrite).sub(writtenSince)));
+    const toWrite = Decimal.min(written.sizeToWrite, toWriteThen.add(Decimal.min(added, planGrowth)));
     // What the owner knows stays known while it is so, and what is new as far as it is without cover once his plan is carried out.
     const known = knownBefore.add(added);
     const knownGap = Decimal.max(Decimal.min(knownBefore, now.quantity), Decimal.min(known, planned.quantity));
     const knownToWrite = Decimal.min(toWrite, knownGap); // he may have bought cover for it since
+    // The broker takes the shares in the night after an option's last day, and may list the option for longer.
+    if (isReconciliation(commit) && hasExpiredOption(commit, written)) return { written, knownGap, knownToWrite, uncovered: former };
     const found = uncoveredOptions(written, knownGap, knownToWrite);
     // A roll that fills part by part has its time once.
     const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
@@ -139,20 +133,8 @@ export class LostCovers {
       written,
       knownGap,
       knownToWrite,
-      hasLostShares: hasLostShares && isOver,
       uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit },
     };
-  }
-
-  /** Whether shares that were held have gone without an order, as by an assignment. That of a call without cover leaves short ones. */
-  #hasLostShares({ operations }: GitCommit<WireOrder>, { symbol, right }: WrittenOptions): boolean {
-    const { fills } = this.#orders;
-    return operations.some((one) => {
-      if (right === 'P' || one.action !== 'reconcileBalance' || !one.quantityDelta.startsWith('-')) return false;
-      const contract = fills.contractOf(one.nerithId);
-      const wasHeld = fills.positionBook.sizeOf(one.nerithId).gt(one.quantityDelta);
-      return wasHeld && contract?.symbol === symbol && !contract.right;
-    });
   }
 
   /**
@@ -166,7 +148,6 @@ export class LostCovers {
       return contract?.symbol === symbol;
     });
     const gapGrowth = planned.quantity.sub(before?.planned.quantity ?? 0);
-    if (hasExpiredOption(commit, written) && commit.operations[0]?.action === 'reconcileBalance') return gapGrowth;
     if (commit.unasked && right === 'C') return zero;
     if (!isOwnersDecision(commit) || traded.length === 0) return Decimal.min(gapGrowth, size.sub(before?.size ?? 0));
     const writtenIds = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
@@ -221,12 +202,27 @@ export class LostCovers {
   }
 }
 
-/** The broker takes the shares in the night after an option's last day, and may list the option for longer. */
+const isReconciliation = ({ operations }: GitCommit<WireOrder>): boolean => operations[0]?.action === 'reconcileBalance';
+
 const hasExpiredOption = ({ timestamp }: GitCommit<WireOrder>, { planned }: WrittenOptions): boolean =>
   [...planned.byOption.keys()].some((option) => hasExpired(option, Date.parse(timestamp)));
 
-const areOfOneOption = ({ now, toWrite }: WrittenOptions): boolean =>
-  new Set([...now.byOption.keys(), ...toWrite].map(({ nerithId }) => nerithId)).size <= 1;
+/**
+ * How much had no cover only beside others that are gone by now: next month's calls are written for the shares that this month's leave. Whoever buys some
+ * back chooses which of the others he keeps, but not what still waits to be written.
+ */
+function gapGoneWithOthers(commit: GitCommit<WireOrder>, written: WrittenOptions, { written: then, knownToWrite }: Cover): Decimal {
+  const heldOf = ({ size, sizeToWrite }: WrittenOptions) => size.sub(sizeToWrite);
+  const hasLess = heldOf(written).lt(heldOf(then));
+  if (hasLess && written.right === 'P') return zero; // shares cover no puts
+  const withSharesThen = [
+    ...written.holdings.filter(({ contract }) => contract.right),
+    ...then.holdings.filter(({ contract }) => !contract.right),
+  ];
+  const gone = Decimal.max(0, then.planned.quantity.sub(obligationWith(withSharesThen, written.symbol, written.right).quantity));
+  const areBoughtBack = hasLess && !isReconciliation(commit) && !hasExpiredOption(commit, then);
+  return areBoughtBack ? Decimal.min(gone, knownToWrite) : gone;
+}
 
 /** Each instrument once, with all that there is of it. */
 const withoutRepeats = (holdings: readonly Holding[]): Holding[] =>
@@ -257,6 +253,7 @@ function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOption
         size: writtenSizeOf(written),
         sizeToWrite: writtenSizeOf(waiting),
         toWrite: waiting.map(({ contract }) => contract),
+        holdings: planned,
         now: obligationWith(held, symbol, right),
         planned: obligationWith(planned, symbol, right),
       },
