@@ -3,10 +3,17 @@ import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
-import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { multiplierOf } from '@corvask/uta-protocol/order-money.ts';
-import { mayCover, obligationOf, priceToTell, rights, sideAndQuantity, type Obligation } from '@corvask/uta-protocol/written-options.ts';
+import {
+  hasEndedWorthless,
+  mayCover,
+  obligationOf,
+  priceToTell,
+  rights,
+  sideAndQuantity,
+  type Obligation,
+} from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
@@ -66,7 +73,7 @@ const settlementMs = 15 * 60 * 60_000;
 
 /** Whether a written option obliges to nothing more, though it may be told later that it is gone. One that still has a price is assigned in that night. */
 export const isSettled = (option: Partial<Contract>, price: string | undefined, now: number): boolean =>
-  hasExpired(option, now) && (!decimalIfSet(price)?.gt(0.05) || hasExpired(option, now - settlementMs));
+  hasEndedWorthless(option, price, now) || hasExpired(option, now - settlementMs);
 
 export class LostCovers {
   readonly #orders: Orders;
