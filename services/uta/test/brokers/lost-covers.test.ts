@@ -270,6 +270,42 @@ test('a call that is assigned after its last day isn’t told to have lost its s
   ]);
 });
 
+test.for(['on', 'off'])(
+  'once this month’s call was assigned in the night after half a roll, with the computer %s, next month’s is told by itself, with that news',
+  async (computer) => {
+    await using opened = await openAtGateway({ cash: '1000000' });
+    const { clock, gateway } = opened;
+    clock.set(Date.UTC(2030, 0, 18, 20) - clock.now());
+    hold(opened, AAPL, 100);
+    hold(opened, call, -1);
+    await passMinutes(opened, 6);
+    await trade(opened, [
+      [call, 'BUY', '0.05'],
+      [laterCall, 'SELL'],
+    ]);
+    const assign = () => {
+      gateway.book.cancel(gateway.orders[0]!); // its day is over
+      for (const id of [AAPL, call]) gateway.book.positions.delete(id);
+    };
+    clock.set(2 * 60 * 60_000);
+    if (computer === 'on') {
+      gateway.book.cancel(gateway.orders[0]!);
+      await passMinutes(opened, 4);
+      expect(toldBy(opened)).toEqual([[expect.stringMatching(/AAPL call 110 .* and AAPL call 500/), expect.anything()]]);
+    }
+    clock.set(12 * 60 * 60_000);
+    await (computer === 'on' ? assign() : opened.restart(assign));
+    await passMinutes(opened, 0.5);
+    expect(toldBy(opened)).toEqual([]);
+    await passMinutes(opened, 1);
+    const news = refusalReports(opened.account.git.status()).filter(({ outcome }) => outcome !== 'expired' && outcome !== 'ended');
+    expect(news).toMatchObject([
+      { title: expect.stringMatching(/planned: AAPL call 500 2030-02-15$/), reason: expect.stringMatching(/ for 50000.00 USD/) },
+      { title: expect.stringMatching(/^Your 100 AAPL are gone/), timestamp: news[0]?.timestamp },
+    ]);
+  },
+);
+
 test.for([
   { name: 'was written is told on once this month’s has ended worthless', told: /^A written option .*: AAPL call 500/ },
   {

@@ -95,7 +95,9 @@ export class LostCovers {
   uncovered(listed?: readonly Position[]): UncoveredOptions[] {
     return [...this.#covers.values()].flatMap(({ written: { symbol, right }, knownGap, knownToWrite, uncovered }) => {
       if (!uncovered || !listed || uncovered.waitsFor === 'sale') return uncovered ?? [];
-      return obligationOf(listed, symbol, right).quantity.gt(knownGap.sub(knownToWrite)) ? uncovered : [];
+      // Of one that is gone, as after an assignment, the ledger hears in some minutes, and then knows what is left without cover.
+      const areListed = uncovered.contracts.every((one) => listed.some(({ contract }) => contract.nerithId === one.nerithId));
+      return areListed && obligationOf(listed, symbol, right).quantity.gt(knownGap.sub(knownToWrite)) ? uncovered : [];
     });
   }
 
@@ -131,11 +133,13 @@ export class LostCovers {
     const knownGap = Decimal.max(Decimal.min(knownBefore, now.quantity), Decimal.min(known, planned.quantity));
     const knownToWrite = Decimal.min(toWrite, knownGap); // he may have bought cover for it since
     // The broker takes the shares in the night after an option's last day, and may list the option for longer.
-    if (isReconciliation(commit) && hasExpiredOption(commit, written)) return { written, knownGap, knownToWrite, uncovered: former };
+    const isUnsettled = hasExpiredOption(commit, written.planned.byOption.keys());
+    if (isReconciliation(commit) && isUnsettled) return { written, knownGap, knownToWrite, uncovered: former };
     const found = uncoveredOptions(written, knownGap, knownToWrite);
     // A roll that fills part by part has its time once.
     const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
-    const isNews = found?.waitsFor !== former?.waitsFor || isMore;
+    const isLeftByOthers = !isUnsettled && hasExpiredOption(commit, former?.contracts ?? []);
+    const isNews = found?.waitsFor !== former?.waitsFor || isMore || isLeftByOthers;
     return {
       written,
       knownGap,
@@ -211,8 +215,8 @@ export class LostCovers {
 
 const isReconciliation = ({ operations }: GitCommit<WireOrder>): boolean => operations[0]?.action === 'reconcileBalance';
 
-const hasExpiredOption = ({ timestamp }: GitCommit<WireOrder>, { planned }: WrittenOptions): boolean =>
-  [...planned.byOption.keys()].some((option) => hasExpired(option, Date.parse(timestamp)));
+const hasExpiredOption = ({ timestamp }: GitCommit<WireOrder>, options: Iterable<Partial<Contract>>): boolean =>
+  [...options].some((option) => hasExpired(option, Date.parse(timestamp)));
 
 /**
  * How much had no cover only beside others that are gone by now: next month's calls are written for the shares that this month's leave. Whoever buys some
@@ -227,7 +231,7 @@ function gapGoneWithOthers(commit: GitCommit<WireOrder>, written: WrittenOptions
     ...then.holdings.filter(({ contract }) => !contract.right),
   ];
   const gone = Decimal.max(0, then.planned.quantity.sub(obligationWith(withSharesThen, written.symbol, written.right).quantity));
-  const areBoughtBack = hasLess && !isReconciliation(commit) && !hasExpiredOption(commit, then);
+  const areBoughtBack = hasLess && !isReconciliation(commit) && !hasExpiredOption(commit, then.planned.byOption.keys());
   return areBoughtBack ? Decimal.min(gone, knownToWrite) : gone;
 }
 
