@@ -107,8 +107,10 @@ export function createApprovalTools(
           const own = ownStaged(status, by);
           if (hasDrafts && status.pendingHash !== null && own.length > 0) continue;
           const draftedAt = lastDrafts.get(`${account.id} ${by}`);
-          lastDrafts.delete(`${account.id} ${by}`);
-          if (own.length > 0 || (draftedAt && status.pendingHash === null)) {
+          // An order that was refused since this waits: the words are for that one.
+          const areForAnother = status.pendingHash !== null && own.length > 0 && draftedAt !== undefined;
+          if (!areForAnother) lastDrafts.delete(`${account.id} ${by}`);
+          if ((own.length > 0 && !areForAnother) || (draftedAt && status.pendingHash === null)) {
             const committed = await account.commit(message, by, draftedAt).catch(async (error: unknown) => {
               if (answers.length === 0 && own.length > 0) throw error; // else the accounts before it have their commits
               // What it had staged is gone, or the owner has sent it.
@@ -123,7 +125,7 @@ export function createApprovalTools(
               ownerReads: (await operationLines(account, own)).orders,
               nextStep: nextStepOf(own, rights),
             });
-          } else if (ownSetAsideDraftsNotice(status, by))
+          } else if (areForAnother || ownSetAsideDraftsNotice(status, by))
             answers.push({ source: account.id, ok: false, message: `Not committed: ${pendingNotice(status, by, rights)}` });
           else othersShare = { ...othersShare, ...othersWorkNotice(status, by, rights) };
         }

@@ -56,7 +56,8 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
     { by, onCommit }: Pick<ToolCallOptions, 'by' | 'onCommit'>,
   ) {
     if (message && !message.trim()) throw new Error('commitMessage is blank. Nothing was staged.');
-    const draftedAt = lastDrafts.get(`${account.id} ${by}`);
+    const author = `${account.id} ${by}`;
+    const draftedAt = lastDrafts.get(author);
     const result = await stage({ by, commitMessage: message, draftedAt }).catch(async (cause: unknown) => {
       if (!(cause instanceof UTAHttpError) && !wasNeverSent(cause)) {
         throw new Error(`${errorMessage(cause)} — it may be staged all the same: look at tradingStatus before you place it again`, {
@@ -64,12 +65,16 @@ export function createOrderTools(manager: UTAManagerSDK, readRights: () => Promi
         });
       }
       const status = await account.status().catch(() => undefined);
-      throw status?.pendingHash ? new Error(pendingNotice(status, by, await readRights()), { cause }) : cause;
+      if (!status?.pendingHash) throw cause;
+      lastDrafts.set(author, Date.now());
+      throw new Error(pendingNotice(status, by, await readRights()), { cause });
     });
     const { operation, earlier = [], committed } = result;
     const rights = await readRights();
-    if (committed) onCommit?.({ accountId: account.id, hash: committed.hash });
-    else lastDrafts.set(`${account.id} ${by}`, Date.now());
+    if (committed) {
+      lastDrafts.delete(author);
+      onCommit?.({ accountId: account.id, hash: committed.hash });
+    } else lastDrafts.set(author, Date.now());
     const [{ ownerReads, comesTo }, lately] = await Promise.all([
       previewForAgent(account, [...earlier, operation], { weighedBefore: earlier.length, unasked: rights.maySend }),
       'contract' in operation && decidedLately([account], by, operation.contract.symbol).catch(() => undefined),

@@ -30,7 +30,7 @@ export function createTradingTools(
   };
   const holdings = createHoldingTools(manager);
   const contracts = createContractTools(manager);
-  /** When each agent has last staged something on an account without committing it. */
+  /** When each agent has last staged something on an account without committing it, or was refused that beside a commit that waits. */
   const lastDrafts = new Map<string, number>();
   const orders = createOrderTools(manager, readRights, lastDrafts);
   const approval = createApprovalTools(manager, readRights, lastDrafts, reports);
