@@ -1,5 +1,5 @@
 import { plain } from '@corvask/base/plain-words.ts';
-import { money, timeSince } from '../format.ts';
+import { moment, money } from '../format.ts';
 import { useStartFailures } from '../trading-queries.ts';
 import type { Worth } from './worth.ts';
 
@@ -18,7 +18,7 @@ export function LeftOut({ of: { currency, isOld, missing, possibleTwins, rateWar
       {[...(isOld ? [] : missing), ...notStarted].map(({ id, label, why, last, lastAt }) => (
         <p key={id} class="small needs">
           Without {label}, which {why}
-          {last !== undefined && lastAt !== undefined && `: ${money(String(last), currency)} at ${timeSince(lastAt)}`}
+          {last !== undefined && lastAt !== undefined && `: ${money(String(last), currency)} (${moment(lastAt)})`}
         </p>
       ))}
       {possibleTwins.map(([one, other]) => (
