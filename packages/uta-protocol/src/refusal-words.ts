@@ -35,7 +35,7 @@ const titles: Record<ToldOutcome, string> = {
 const newsTitles: Partial<Record<ToldOutcome, string>> = { unknown: 'An order has ended, and the broker doesn’t tell how' };
 /** Where the ledger's words say nothing of it. */
 const reasons: Partial<Record<ToldOutcome, string>> = {
-  stopEnded: 'What it guarded is held without it',
+  stopEnded: 'What it was to guard is held without it',
   stopReduced: 'The rest is held without one',
   turnedOver: 'That has opened a position, or made one larger. Close what you don’t want of it',
   stopTooLate: 'The exchange closes the position by itself before the price gets there. Move the stop closer to the price',
