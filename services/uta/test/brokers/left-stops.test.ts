@@ -117,7 +117,7 @@ test('coins are without a stop once the price has jumped past the limit of one t
 test.for<[circumstance: string, stops: number[], liquidationPrice: (minute: number) => number]>([
   ['that is told above the price, since he holds a short position beside it', [80], () => 150],
   ['that comes after another stop for all of it', [80, 40], () => 50],
-  ['that moves to and fro with his other positions', [80], (minute) => 80 + Math.sin(minute * 2)],
+  ['that moves to and fro with his other positions', [80], (minute) => 80 - Math.sin(minute * 2)],
 ])('a stop is no news beside a liquidation %s', async ([, stops, liquidationPrice]) => {
   await using opened = await openAtOkx();
   const { account, push, clock } = opened;

@@ -160,7 +160,6 @@ export class OrderUpdateFinder {
     this.hasStopsToWatch = exits.some((open) => isStopLimit(open, git.orders.find(open.orderId)));
     return exits.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
-      const name = `use of ${orderId}`;
       const order = git.orders.find(orderId);
       const problem = order && idle.get(orderId);
       const problemInLedger = git.idleOrders.get(orderId);
@@ -169,6 +168,9 @@ export class OrderUpdateFinder {
       if (order?.result && !isMended && (!problem || problemInLedger !== problem)) this.#outdatedNews.add(order.result);
       const isTold = order?.result?.action === 'syncOrders' && !this.#outdatedNews.has(order.result);
       const isNews = problem ? !isTold : isMended;
+      // What is now this and now that, has come to neither.
+      const [name, opposite] = problem ? [`use of ${orderId}`, `mending of ${orderId}`] : [`mending of ${orderId}`, `use of ${orderId}`];
+      this.#absences.forget(opposite);
       if (!order || !isNews) {
         this.#absences.forget(name);
         return [];
