@@ -8,7 +8,6 @@ import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { noteChange, OrderRefused, UnsentError } from '@corvask/uta-protocol/order-sending.ts';
-import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
 import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
 import { wholeAnswer } from '@corvask/uta-protocol/whole-answer.ts';
 import type { Balances, MarketInterface } from 'ccxt';
@@ -28,13 +27,12 @@ import type { ExchangeFamily, Wallet } from './exchange-family.ts';
 import type { ExchangeSettings } from './exchange-settings.ts';
 import { refuseHalfAnswers } from './half-answers.ts';
 import { orderTermsOfUntried } from './order-requests.ts';
+import { requestPaces } from './request-paces.ts';
 import { requestTurns } from './request-turns.ts';
 
 type Fetch = typeof globalThis.fetch;
 
 const dayMs = 24 * 60 * 60_000;
-/** What other questions leave to orders, of the requests that an exchange takes. */
-const shareForOrders = 0.4;
 /** Some exchanges refuse what is a second ahead of them. */
 const maxClockJumpMs = 1000;
 
@@ -48,9 +46,7 @@ export class ExchangeClient {
   readonly reasonOf: (error: unknown) => string;
   readonly keyHealth: ReturnType<typeof keyHealth>;
   readonly #runningReads = new RunningReads();
-  readonly #pace: ReturnType<typeof requestPace>;
-  /** For what is asked without a key. */
-  readonly #publicPace: ReturnType<typeof requestPace>;
+  readonly #paces: ReturnType<typeof requestPaces>;
   #isPermitted: (market: MarketInterface) => boolean = () => true;
   /** By their symbols, until when they count as closed: the exchange may let the account in one day. */
   readonly #refusedUntil = new Map<string, number>();
@@ -103,11 +99,7 @@ export class ExchangeClient {
     ignoreAmbiguousMarkets(exchange);
     refuseHalfAnswers(exchange);
     if (this.family.readsNoCurrencies) exchange.has['fetchCurrencies'] = false;
-    const { rateLimit: msPerRequest = 1000 } = exchange;
-    const credit = this.family.savedRequestsMs ?? Math.max(1000, 5 * msPerRequest);
-    const paceOf = () => requestPace({ msPerRequest, clock, credit, shareForOrders });
-    this.#pace = paceOf();
-    this.#publicPace = this.family.countsPublicApart ? paceOf() : this.#pace;
+    this.#paces = requestPaces(this.family, exchange.rateLimit ?? 1000, clock);
     this.#paceRequests(clock);
     const liveHosts = hostsOf(exchange);
     if (sandbox || demoTrading) enterDemo(exchange, demoTrading);
@@ -204,23 +196,23 @@ export class ExchangeClient {
 
   /** What `act` asks goes before all that pages and agents want to know: the stop of a position may just have been cancelled for its sale. */
   hurry<T>(act: () => Promise<T>): Promise<T> {
-    this.#pace.hurry();
+    this.#paces.hurry();
     return this.#orderContext.run(true, act);
   }
 
   /** Goes before all else as well while an order is under way. */
   whileInHurry<T>(act: () => Promise<T>): Promise<T> {
-    return this.#pace.isInHurry() ? this.#orderContext.run(true, act) : act();
+    return this.#paces.isInHurry() ? this.#orderContext.run(true, act) : act();
   }
 
   /** The order has gone out: what others ask has to leave nothing for it any more. */
   endHurry(): void {
-    this.#pace.endHurry();
+    this.#paces.endHurry();
   }
 
   /** Settles once a sale can follow a cancellation at once, as far as the exchange takes questions. */
-  saveForSale(): Promise<void> {
-    return this.#pace.saveForSale();
+  async saveForSale(): Promise<void> {
+    await this.#paces.saveForSale();
   }
 
   /** Sends a change. Answers from before it say nothing about the time after it. */
@@ -253,7 +245,7 @@ export class ExchangeClient {
       const cost = Number(exchange.calculateRateLimiterCost(api, method, path, params, config));
       const question = this.#orderContext.getStore() ? 'question for an order' : 'question';
       const isSigned = api.some((name) => /private/i.test(name));
-      const takeTurn = isSigned ? this.#pace : this.#publicPace;
+      const takeTurn = this.#paces.of(`${method} ${path}`, isSigned);
       await takeTurn(cost, false, sending ? 'change' : question);
       const sendRequest = () => {
         if (sending) {
@@ -287,7 +279,7 @@ export class ExchangeClient {
   async #ask<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask().catch(async (error: unknown) => {
-        if (isTooManyRequests(error)) this.#pace.noteTooMany();
+        if (isTooManyRequests(error)) this.#paces.noteTooMany();
         if (isClockError(error)) await this.measureClock();
         else if (!isTooManyRequests(error) || this.#orderContext.getStore()) throw error;
         return ask();

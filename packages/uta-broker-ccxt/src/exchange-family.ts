@@ -32,6 +32,8 @@ export interface ExchangeFamily {
   savedRequestsMs?: number;
   /** Requests without a key have a limit of their own. */
   countsPublicApart?: true;
+  /** So has each address that takes signed ones. */
+  countsAddressesApart?: true;
   /** Signed requests have to arrive in the order of their numbers. */
   numbersRequests?: true;
   /** The list of coins needs a signed request, and tells nothing that the markets don't. */

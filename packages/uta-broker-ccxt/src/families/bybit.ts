@@ -44,9 +44,18 @@ const watchedPriceOf = (stop: Order): string => {
   return triggerBy === 'MarkPrice' || triggerBy === 'IndexPrice' ? triggerBy : 'LastPrice';
 };
 
+/** Of each of these questions it takes fifty a second, by its documents; the library counts as if that were ten. */
+function countQuestions(exchange: Exchange): void {
+  const costOf = exchange.calculateRateLimiterCost.bind(exchange);
+  exchange.calculateRateLimiterCost = (api, method, path, params, config) =>
+    method === 'GET' && /^v5\/(order|execution|position)\//.test(path) ? 1 : costOf(api, method, path, params, config);
+}
+
 export const bybit: ExchangeFamily = {
   ...defaultFamily,
   feeCoinNamedIn: 'all orders',
+  countsAddressesApart: true,
+  correctLibrary: countQuestions,
   options: { fetchMarkets: { types: ['spot', 'linear', 'inverse'] } },
   refusedAddressCode: '10010',
   readsNoCurrencies: true,

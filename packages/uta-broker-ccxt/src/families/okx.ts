@@ -40,6 +40,7 @@ interface OkxExits {
 export const okx: ExchangeFamily = {
   ...defaultFamily,
   feeCoinNamedIn: 'all orders',
+  countsAddressesApart: true,
   fetchByClientId: askByClientId,
   options: { fetchMarkets: { types: ['spot', 'swap', 'future'] }, createOrder: 'privatePostTradeOrder' },
   refusedAddressCode: '50110',

@@ -12,6 +12,8 @@ import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-
 import { readOrdersInTheWay } from './page-reading-fixture.ts';
 
 const answerMs = 200;
+/** They count what is asked at each address by itself, so a sale waits for answers alone. */
+const maxMsToSell: Record<string, number> = { okx: 2500, myokx: 2500, bybit: 2500, bybiteu: 2500 };
 const log = { info() {}, warn() {} };
 
 test.for(exchangeRows)('the owner is out of a falling market at $exchange', async (row) => {
@@ -77,6 +79,6 @@ test.for(exchangeRows)('the owner is out of a falling market at $exchange', asyn
   };
   if (process.env['QUESTIONS']) process.stdout.write(`${exchange}\t${JSON.stringify(seconds)}\n`);
   expect(sold).toMatchObject({ ok: true, result: { rejected: [] } });
-  expect(seconds.toSell).toBeLessThan(15_000);
+  expect(seconds.toSell).toBeLessThan(maxMsToSell[exchange] ?? 15_000);
   expect(seconds.withoutStop).toBeLessThan(5000);
 });

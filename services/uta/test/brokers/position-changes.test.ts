@@ -742,7 +742,7 @@ test.for<NightAtBybit>([
   expect(size()).toBe(sizeBefore);
   const endedAt = new Date(clock.now()).toISOString();
   for (const one of book.orders) one.time = clock.now(); // the exchange's own clock stands still
-  clock.set(daysOff * day);
+  clock.set(daysOff * day + 1000);
   if (cancelled) {
     await passMinutes({ account, clock });
     account.stageCancelOrder({ orderId: account.git.getPendingOrderIds()[0]!.orderId });

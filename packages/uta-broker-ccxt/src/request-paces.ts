@@ -1,0 +1,31 @@
+import type { Clock } from '@corvask/base/clock.ts';
+import { requestPace } from '@corvask/uta-protocol/request-pace.ts';
+import type { ExchangeFamily } from './exchange-family.ts';
+
+/** What other questions leave to orders, of the requests that an exchange takes. */
+const shareForOrders = 0.4;
+
+/** A pace for all that the exchange counts together. An order is in a hurry with each of them, but for what is asked without a key. */
+export function requestPaces(family: ExchangeFamily, msPerRequest: number, clock: Clock) {
+  const credit = family.savedRequestsMs ?? Math.max(1000, 5 * msPerRequest);
+  const createPace = () => requestPace({ msPerRequest, clock, credit, shareForOrders });
+  const usualPace = createPace();
+  const publicPace = family.countsPublicApart ? createPace() : usualPace;
+  const paces = new Map([['', usualPace]]);
+
+  return {
+    /** For requests to this address. */
+    of(address: string, isSigned: boolean): typeof usualPace {
+      if (!isSigned) return publicPace;
+      const name = family.countsAddressesApart ? address : '';
+      const pace = paces.get(name) ?? createPace();
+      paces.set(name, pace);
+      return pace;
+    },
+    isInHurry: usualPace.isInHurry,
+    hurry: () => paces.forEach((pace) => pace.hurry()),
+    endHurry: () => paces.forEach((pace) => pace.endHurry()),
+    saveForSale: () => Promise.all([...paces.values()].map((pace) => pace.saveForSale())),
+    noteTooMany: () => paces.forEach((pace) => pace.noteTooMany()),
+  };
+}
