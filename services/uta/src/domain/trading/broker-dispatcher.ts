@@ -13,6 +13,7 @@ import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
 import type { Holdings } from './holdings.ts';
+import type { OrdersBeside } from './orders-beside.ts';
 import { outlivingWarning } from './outliving-orders.ts';
 import { timeLimiter, tradeProblem } from './trade-obstacles.ts';
 import { isAbsent } from './unanswered-orders.ts';
@@ -27,6 +28,8 @@ export interface BrokerDispatcherOptions {
   readPositions: () => Promise<Position[]>;
   /** Hears what orders from here have filled. */
   holdings: Holdings;
+  /** Hears that something has gone out. */
+  ordersBeside: OrdersBeside;
   /** Gives an order that an engine has read its identity in the account. */
   stampOrder?: (order: OpenOrder) => OpenOrder;
   /** Whether the ledger knows orders for the instrument that waited when the push began. */
@@ -38,7 +41,7 @@ export interface BrokerDispatcherOptions {
 }
 
 export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
-  const { broker, clock, holdings, readPositions, assertMaySend, stampOrder = (order) => order } = options;
+  const { broker, clock, holdings, ordersBeside, readPositions, assertMaySend, stampOrder = (order) => order } = options;
   const readInTime = timeLimiter(clock);
   const send = (operation: Operation): Promise<PlaceOrderResult> => {
     switch (operation.action) {
@@ -105,7 +108,9 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const needsPosition = operation.action === 'closePosition' ? operation.quantity : operation.action === 'placeOrder' && operation.tpsl;
     const [positions, obstacle] = await Promise.all([
       needsPosition ? readPositions() : undefined,
-      operation.action === 'closePosition' ? tradeProblem(operation, { broker, clock, before: [] }) : undefined,
+      operation.action === 'closePosition'
+        ? tradeProblem(operation, { broker, clock, before: [], readOrdersBeside: ordersBeside.readAgain })
+        : undefined,
     ]);
     if (positions) assertFitsPosition(operation, positions);
     if (obstacle) throw new Error(obstacle);
@@ -127,6 +132,8 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
       const { permanent, retryAfterMs } = BrokerError.from(error);
       if (permanent) throw error;
       return lost(errorMessage(error), retryAfterMs);
+    } finally {
+      ordersBeside.forget();
     }
     if (!isAnswer(answer)) return Object.assign(await lost('Invalid response from trading engine'), { answer });
     if (answer.wasLost) return lost(answer.error ?? '', answer.retryAfterMs);

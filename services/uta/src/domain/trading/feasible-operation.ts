@@ -12,6 +12,7 @@ import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
 import type { BrokerMarket } from './broker-market.ts';
+import type { OrdersBeside } from './orders-beside.ts';
 import { toDecimal } from './position.ts';
 import { maxOrderMs, ordersLeftAfter, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
 
@@ -25,19 +26,20 @@ interface TradeReadings {
   /** The drafts cancel all that the owner has read of as being in the way. */
   isRead?: boolean;
   readPositions: () => Promise<Position[]>;
+  readOrdersBeside: OrdersBeside['read'];
   market: Pick<BrokerMarket, 'getContractDetails' | 'getQuote'>;
 }
 
 /** Refuses, before the owner reads it, what would be refused after he has approved it, or would trade otherwise than it reads. */
 export async function assertFeasible(
   trade: Trade,
-  { broker, clock, drafts, isRead = false, readPositions, market }: TradeReadings,
+  { broker, clock, drafts, isRead = false, readPositions, readOrdersBeside, market }: TradeReadings,
 ): Promise<void> {
   const inTime = timeLimiter(clock);
   const earlier = drafts.filter((draft) => 'contract' in draft && holdingKey(draft.contract) === holdingKey(trade.contract));
   const closesWhole = trade.action === 'closePosition' && trade.quantity === undefined;
   const [refusal, positions, details, prices] = await Promise.all([
-    tradeProblem(trade, { broker, clock, before: drafts, isRead }),
+    tradeProblem(trade, { broker, clock, before: drafts, isRead, readOrdersBeside }),
     trade.action === 'closePosition' || trade.tpsl ? inTime(readPositions()) : undefined,
     closesWhole ? inTime(market.getContractDetails(trade.contract)) : undefined,
     trade.action === 'placeOrder' && dependsOnPrice(trade)

@@ -76,9 +76,11 @@ export const closeAtOnce = (
   assertAsRead?: OneShotOptions['assertAsRead'],
 ): Promise<OneShotOutcome> =>
   sendOnce(account, params.clientOrderId, async (enterPhase) => {
-    await assertAsRead?.();
     const hasMoreGoneOut = sendingNotedFrom(account.git);
-    const operations = await account.prepareClose(params);
+    // Both ask the broker. What he has just bought may not be listed yet: `assertAsRead` waits for that.
+    const preparing = account.prepareClose(params).catch(() => undefined);
+    await assertAsRead?.();
+    const operations = (await preparing) ?? (await account.prepareClose(params));
     enterPhase('push');
     // How much a stop has left to guard depends on what has gone out meanwhile, such as from another window.
     const decide = async () => {

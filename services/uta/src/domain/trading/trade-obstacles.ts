@@ -21,11 +21,13 @@ import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { ordersToCancelText } from '@corvask/uta-protocol/order-words.ts';
 import type { AnyCommitStep } from '@corvask/uta-protocol/replaced-orders.ts';
 import type { LedgerOrder } from './git/order-record.ts';
+import type { OrdersBeside } from './orders-beside.ts';
 
 export type Trade = Extract<Operation, { action: 'placeOrder' | 'closePosition' }>;
 
 interface ObstacleContext {
   broker: IBroker;
+  readOrdersBeside: OrdersBeside['read'];
   clock: Clock;
   /** What goes out before the trade. */
   before: readonly Operation[];
@@ -67,7 +69,10 @@ export async function tradeProblem(trade: Trade, context: ObstacleContext): Prom
 }
 
 /** Tells of open orders beside which the trade can't go out, and how to be rid of them. */
-async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: ObstacleContext): Promise<string | undefined> {
+async function orderInTheWay(
+  trade: Trade,
+  { broker, clock, before, isRead, readOrdersBeside }: ObstacleContext,
+): Promise<string | undefined> {
   const { contract } = trade;
   // A broker may take seconds for each answer, and the owner waits for his sale: the position is asked for beside the orders.
   const positionsAhead = isRead ? broker.getPositions() : undefined;
@@ -78,7 +83,7 @@ async function orderInTheWay(trade: Trade, { broker, clock, before, isRead }: Ob
     before.some((one) => one.action === 'modifyOrder' && one.orderId === orderId && one.changes.totalQuantity !== undefined);
   const isUnread = (one: OpenOrder) =>
     (isRead || isSized(one)) && !one.notCancellableHere && holdingKey(one.contract) === holdingKey(contract);
-  const all = (await broker.getOpenOrders?.(contract)) ?? [];
+  const all = await readOrdersBeside(contract);
   const isRefusedBeside = (one: Operation) =>
     trade.action === 'placeOrder' &&
     one.action === 'placeOrder' &&

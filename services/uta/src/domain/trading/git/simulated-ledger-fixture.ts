@@ -6,6 +6,7 @@ import type { GitState, Operation, PushResult } from '@corvask/uta-protocol/ledg
 import { Decimal } from 'decimal.js';
 import { brokerDispatcher } from '../broker-dispatcher.ts';
 import { Holdings } from '../holdings.ts';
+import { OrdersBeside } from '../orders-beside.ts';
 import type { MockBroker } from '../brokers/mock/mock-broker.ts';
 import type { LedgerFile } from './ledger-file.ts';
 import { TradingGit, type TradingGitConfig } from './trading-git.ts';
@@ -40,6 +41,7 @@ export function simulatedLedger(
 ) {
   const wiring: TradingGitConfig = {
     executeOperation: brokerDispatcher({
+      ordersBeside: new OrdersBeside(broker, systemClock),
       broker,
       clock: systemClock,
       readPositions: () => broker.getPositions(),
