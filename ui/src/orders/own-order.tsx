@@ -59,6 +59,8 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   const makingWay = useMakingWay(account, weighed);
   const isClosed = useRef(false);
   useEffect(() => () => void (isClosed.current = true), []);
+  /** What became of it is read at once: the page behind the card may take a moment longer. */
+  const [sentHash, setSentHash] = useState<string>();
   const order = useAction(
     async ({ endedPositionsText, readAt, operations }: typeof weighed) => {
       // The position's quantity may be tied up in these orders, so they are cancelled first.
@@ -71,11 +73,12 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
       const send = () => post<{ hash: string }>(path, { ...body, endedPositionsText }, saidAt);
       const what = operations.map(({ words }) => `${sentenceOf(words)}. `).join('');
       const isTrade = 'contract' in operation; // the ledger has no names for changes and cancellations
-      return sendAndFindCommit(account.id, name, send, { asked, ...(isTrade && { what }) }).catch((problem: unknown) => {
+      const commit = await sendAndFindCommit(account.id, name, send, { asked, ...(isTrade && { what }) }).catch((problem: unknown) => {
         // He has closed the card while the order was on its way, and would believe that it went out.
         if (isClosed.current) void showMessage(sentNote(problem), what + errorMessage(problem));
         throw problem;
       });
+      setSentHash(commit.hash);
     },
     ['trading'],
   );
@@ -83,7 +86,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   // Without an answer the order may be on its way, or carried out.
   const isUnanswered = earlier !== undefined || error instanceof UnansweredError;
   const late = useQuery({ ...commitQuery(account.id, name), enabled: isUnanswered, refetchInterval: every(SOON) });
-  const hash = order.data?.hash ?? late.data?.hash;
+  const hash = sentHash ?? late.data?.hash;
   useEffect(() => {
     if (hash === undefined) return;
     forgetLostAnswer(asked);
@@ -103,7 +106,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   if (hash !== undefined) {
     return (
       <Dialog title="Your order" onClose={() => close(true)} isWide>
-        {earlier && !order.isSuccess && (
+        {earlier && sentHash === undefined && (
           <p>You sent this before, when no answer came. This is what became of it. For another one, write it once more.</p>
         )}
         <OrderOutcome account={account} hash={hash} isJustDecided />
