@@ -8,10 +8,11 @@ import { outcomeReport, type OutcomeReport } from '@corvask/uta-protocol/outcome
 import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
-import { every, SOON } from '../api.ts';
+import { every, post, SOON } from '../api.ts';
 import { Button } from '../button.tsx';
 import { quotedText, timeSince, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
+import { useLate } from '../late.ts';
 import { accountPath, commitQuery, type Account } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
 import { Warning } from '../warning.tsx';
@@ -28,6 +29,9 @@ interface OrderOutcomeProps {
   children?: ComponentChildren;
 }
 
+/** What was just sent fills soon, or waits for long. For the first time its ledger asks more often what has become of it. */
+const [fillsSoonMs, syncEveryMs] = [120_000, 2000];
+
 export function OrderOutcome({ account, hash, isJustDecided = false, cancel, children }: OrderOutcomeProps) {
   const path = accountPath(account.id);
   const record = useQuery({ ...commitQuery(account.id, hash), refetchInterval: every(SOON) });
@@ -42,6 +46,17 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   const orderOf = useOrderOf(account.id, operations);
   const { data: market } = useGet<JsonForm<MarketClock>>(['trading', 'market clock', account.id], `${path}/market-clock`, {
     enabled: operations.some((operation, index) => results[index]?.status === 'submitted' && followsMarketClock(operation)),
+  });
+  const isLong = useLate(fillsSoonMs);
+  useQuery({
+    queryKey: ['sync of', account.id, hash],
+    queryFn: async () => {
+      await post(`${path}/sync`, { maxListAgeMs: syncEveryMs / 2 });
+      await Promise.all([record.refetch(), history.refetch()]);
+      return true;
+    },
+    enabled: !isLong && market?.isOpen !== false && results.some(({ status }) => status === 'submitted'),
+    refetchInterval: every(syncEveryMs),
   });
   const card = useRef<HTMLDivElement>(null);
   const isThere = record.data !== undefined;

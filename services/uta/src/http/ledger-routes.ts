@@ -14,6 +14,7 @@ import { accountOf, assertBuysBack, assertEndsAsCommitted, assertEndsAsRead, ass
 
 /** The orders that make way for the purchases of a commit. */
 const cancelFirstSchema = z.array(z.string()).catch([]);
+const syncOptionsSchema = z.object({ delayMs: z.number().catch(0), maxListAgeMs: z.number().catch(0) });
 const priceChangesSchema = z.array(z.object({ symbol: z.string(), change: z.string() })).catch([]) satisfies z.ZodType<PriceChange[]>;
 
 /** An account's ledger: what was done, and the way from a staged operation to a sent one. */
@@ -32,8 +33,8 @@ export function ledgerRoutes(context: UTARouteContext) {
   return new Hono()
     .post('/uta/:id/sync', async (c) => {
       const uta = account(c);
-      const { delayMs } = await readFields(c);
-      return answerOrFail(500, () => uta.orderSync.syncWithUnanswered(typeof delayMs === 'number' ? delayMs : undefined));
+      const { delayMs, maxListAgeMs } = syncOptionsSchema.parse(await readFields(c));
+      return answerOrFail(500, () => uta.orderSync.syncWithUnanswered({ delayMs, maxListAgeMs }));
     })
     .post('/uta/:id/simulate-price', async (c) => {
       const uta = account(c);
