@@ -47,7 +47,7 @@ browserTest('a purchase beside its stop goes out with one press, an agent’s an
   await page.getByLabel('Quantity').fill('2');
   await page.getByRole('button', { name: 'Check the order' }).click();
   const dialog = page.getByRole('dialog');
-  await dialog.getByText('The stop comes back right after the purchase').waitFor();
+  await dialog.getByText('The stop comes back right afterwards').waitFor();
   await pictured(page, 'making-way-own');
   await dialog.getByRole('button', { name: /^Buy/ }).click();
   await dialog.getByText('Bought 2 AAPL').waitFor();

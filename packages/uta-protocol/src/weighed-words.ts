@@ -58,7 +58,7 @@ export const ordersMakingWayIn = ({ operations }: Weighed): BrokerOrder[] => [
 /** What becomes of the orders that make way for purchases. Nothing where none does. */
 export function makingWayWords(weighed: Weighed, formats: NumberFormats): string | undefined {
   const all = weighed.operations.some(leavesPart) ? 'all whole shares' : 'all';
-  return returningWords(ordersMakingWayIn(weighed), `right after the purchase, for ${all} that you hold then`, formats);
+  return returningWords(ordersMakingWayIn(weighed), `right afterwards, for ${all} that you hold then`, formats);
 }
 
 /** The same of what is cancelled for the owner's sale of a part. */

@@ -256,7 +256,7 @@ async function openChat(guards: LimitSetting[] = []) {
 test('who approves the purchase in a chat reads the same there, and his stop is back', async () => {
   await using chat = await openChat();
   expect(chat.remarks).toContain(
-    'Your approval cancels what is in its way. The stop comes back right after the purchase, for all that you hold then.',
+    'Your approval cancels what is in its way. The stop comes back right afterwards, for all that you hold then.',
   );
   expect(await chat.approve()).toMatchObject({ result: { kind: 'pushed', message: expect.stringContaining('Sell 15 AAPL') } });
 });
