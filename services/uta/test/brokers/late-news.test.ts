@@ -223,6 +223,19 @@ test('an open page that no longer lists an order has the ledger ask at once how 
   await eventually(() => expect(statuses(account)).toEqual(['filled']));
 });
 
+test('what an account has gained is what its positions have, whoever has read them in between', async () => {
+  await using opened = await openOkxAccount({ cash: '100000' });
+  const { account, clock, okx, push } = opened;
+  account.stagePlaceOrder({ nerithId: 'okx|BTC/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await push();
+  await account.reader.getAccount();
+  okx.setPrice('BTC-USDT-SWAP', 51_000);
+  await pause(3000, clock);
+  const [position] = await account.reader.getPositions(undefined, { isFresh: true });
+  expect(Number(position?.unrealizedPnL)).toBeGreaterThan(0);
+  expect(await account.reader.getAccount()).toMatchObject({ unrealizedPnL: position?.unrealizedPnL });
+});
+
 test('nor does it ask with each look about a stop that is listed only once its entry has filled', async () => {
   await using opened = await openOkxAccount();
   const { requests, account, push, clock } = opened;

@@ -142,6 +142,7 @@ export class AccountReader {
 
   async #readPositions(subAccountId: string | undefined): Promise<Position[]> {
     const { broker, git, connection } = this.#options;
+    this.#answers.delete(`account ${subAccountId}`); // it tells what the positions had gained before
     const commitsBefore = git.commitCount;
     const read = () => broker.getPositions(subAccountId);
     const positions = await (connection.answersWithoutAccount ? read() : this.#callForSubAccount(subAccountId, read));
