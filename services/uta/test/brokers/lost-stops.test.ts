@@ -316,6 +316,24 @@ test.for([false, true])('a stop that its owner moves in the broker’s app is no
   expect(account.git.status().refused).toBeUndefined();
 });
 
+test('a stop that has ended is missed only for as long as its position is listed', async () => {
+  const { account, alpaca, push, stop } = await accountWithShares();
+  account.stagePlaceOrder(stop);
+  await push();
+  alpaca.orders.at(-1)!.status = 'canceled';
+  await account.orderSync.sync();
+  const held = [...alpaca.positions];
+  const look = async () => {
+    await account.reader.getPositions(undefined, { isFresh: true });
+    return account.git.status().refused?.flatMap(({ outcomes }) => outcomes);
+  };
+  expect(await look()).toEqual(['stopEnded']);
+  alpaca.positions.clear(); // closed in the broker's app
+  expect(await look()).toBeUndefined();
+  for (const [symbol, position] of held) alpaca.positions.set(symbol, position); // it had only been left out
+  expect(await look()).toEqual(['stopEnded']);
+});
+
 test('a program that moves its stop at the same account every few seconds does not fill the ledger', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, clock } = opened;

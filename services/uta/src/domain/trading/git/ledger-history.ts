@@ -1,4 +1,5 @@
 import { turn } from '@corvask/base/turns.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { endingSide, isAtMarket, positionOf, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, OperationResult, RefusedOutcome, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { lastKnownState, reviveCommit } from './commit-record.ts';
@@ -40,14 +41,14 @@ export class LedgerHistory {
 
   /**
    * What a result of the commit tells that has gone otherwise than the owner wanted, unless that is settled by now. An order that was taken first
-   * and refused later is told by the commit that heard of it.
+   * and refused later is told by the commit that heard of it. `listed` is what the broker lists by now.
    */
-  refusedOutcome(commit: GitCommit<WireOrder>, index: number): RefusedOutcome | undefined {
+  refusedOutcome(commit: GitCommit<WireOrder>, index: number, listed?: readonly Position[]): RefusedOutcome | undefined {
     const operation = commit.operations[index] ?? commit.operations[0];
     const result = commit.results[index];
     if (!operation || !result) return undefined;
     if (commit.unsent === 'dropped') return 'dropped';
-    const lostStop = this.lostStops.toldBy(commit, index);
+    const lostStop = this.lostStops.toldBy(commit, index, listed);
     if (lostStop) return lostStop;
     const order = this.ledgerOrders.orderNamedBy(commit, index);
     if (order?.endedIn === commit && this.#wasEndedUnfilled(order, commit)) {

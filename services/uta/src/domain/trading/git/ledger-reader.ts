@@ -209,7 +209,7 @@ export class LedgerReader {
    * What the broker did not take since then, or since the last commit that was to go out, newest first. A stop that does nothing is told for as long as it
    * waits in vain.
    */
-  #refusals(newsStart: string, formats?: NumberFormats) {
+  #refusals(newsStart: string, formats?: NumberFormats, listed?: readonly Position[]) {
     const { commitsWithRefusals, lastApproved } = this.history;
     const since = lastApproved && lastApproved.timestamp < newsStart ? lastApproved.timestamp : newsStart;
     const forestalled = [...this.idleOrders].flatMap(([id, problem]) => (isForestalled(problem) && this.orders.find(id)?.timestamp) || []);
@@ -223,7 +223,7 @@ export class LedgerReader {
       const isNews = !isDecision(commit);
       if (!isNews && counts.refused > maxRefusedCommits) continue; // an agent may have tried the same all day
       const outcomes = commit.results.map((_, place) => {
-        const outcome = this.history.refusedOutcome(commit, place);
+        const outcome = this.history.refusedOutcome(commit, place, listed);
         return commit.timestamp >= since || isForestalled(outcome) ? outcome : undefined;
       });
       if (outcomes.every((outcome) => outcome === undefined)) continue; // most are dealt with by now, and words take their time
@@ -252,7 +252,7 @@ export class LedgerReader {
   /** What has gone otherwise than the owner wanted, within two days or since an earlier time. Newest first, and of one commit the gravest. */
   protected news(formats?: NumberFormats, listed?: readonly Position[], since = Infinity): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const newsStart = new Date(Math.min(this.clock.now() - newsMs, since)).toISOString();
-    const { refused, refusedBefore } = this.#refusals(newsStart, formats);
+    const { refused, refusedBefore } = this.#refusals(newsStart, formats, listed);
     const all = [...this.#uncoveredOptions(formats, listed), ...refused, ...this.#positionChanges(newsStart, formats)].toSorted((a, b) =>
       b.timestamp.localeCompare(a.timestamp),
     );
