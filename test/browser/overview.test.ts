@@ -28,13 +28,23 @@ browserTest('new reports are one thing that waits, and those of one conversation
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'overview');
   for (const { id } of (await inbox.read()).entries) await owner.system.put(`/api/inbox/${id}/read`, {});
-  // That nothing waits is said once trading has answered.
+  // That nothing waits is said once trading has answered, and knows what has happened while the computer slept.
   const answer = Promise.withResolvers<void>();
-  await page.route('**/trading/wallets?*', (route) => answer.promise.then(() => route.continue()));
+  let isBehind = true;
+  await page.route('**/trading/wallets?*', async (route) => {
+    await answer.promise;
+    const response = await route.fetch();
+    const { wallets } = (await response.json()) as { wallets: Record<string, object> };
+    const told = Object.entries(wallets).map(([id, wallet]) => [id, { ...wallet, ...(isBehind && { isBehind }) }]);
+    await route.fulfill({ response, json: { wallets: Object.fromEntries(told) } });
+  });
   await page.reload();
   await page.getByText('Nobody is at work').waitFor();
   expect(await page.getByText('Nothing waits for you').count()).toBe(0);
   answer.resolve();
+  await page.getByText('Practice is being read again').waitFor();
+  expect(await page.getByText(/Nothing waits for you|all accounts answer/).count()).toBe(0);
+  isBehind = false;
   await page.getByText('Nothing waits for you').waitFor();
   await page.getByRole('article', { name: 'The newest report' }).getByRole('heading', { name: 'Third' }).waitFor();
   await page.getByText('Report, read').first().waitFor();

@@ -302,7 +302,7 @@ test('an order that was filled at Bybit during a long absence was not cancelled'
   Object.assign(book.orders[0]!, { status: 'filled', filled: '1', time: exchangeTime - absenceMs });
   clock.set(absenceMs);
   for (let look = 0; look < 4; look += 1) {
-    expect((await broker.getOrder(orderId))?.orderState.status).toBe(look < 3 ? undefined : 'Filled');
+    expect((await broker.getOrder(orderId))?.orderState.status).toBe(look < 2 ? undefined : 'Filled');
     await pause(2 * 60_000, clock);
   }
 });

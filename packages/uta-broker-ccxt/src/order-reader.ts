@@ -32,6 +32,9 @@ export interface OrderRecord {
   libraryOrder: ExchangeOrder;
 }
 
+/** For so long the exchange may not know an order that waits. */
+const listLagMs = 5000;
+
 /** How long an order is cancelled as it was listed. */
 const listCountsMs = 5000;
 
@@ -186,10 +189,12 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const { id = '', key, kind } = parseOrderId(orderId) ?? {};
     if (record !== undefined && !record.isMissing) return record.isReached ? limitOf(record.openOrder) : record.openOrder;
     if (family.remembersForMs === undefined || key === undefined) return undefined;
-    if (clock.now() - (lastSeen.get(orderId) ?? -Infinity) < family.remembersForMs) return undefined;
+    const seenAt = lastSeen.get(orderId);
+    if (clock.now() - (seenAt ?? -Infinity) < family.remembersForMs) return undefined;
     const waiting = (await listOpen(contractOf(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
-    if (!absences.noteMissing(orderId)) return undefined;
+    // Nothing lags for the hours in which nobody has seen it, such as a night.
+    if (!absences.noteMissing(orderId, seenAt === undefined ? undefined : listLagMs)) return undefined;
     const { fetchOldOrder } = family;
     const old = fetchOldOrder && (await askForOrder(`old order ${id}`, (library) => fetchOldOrder(library, id, key, clock.now())));
     const oldRecord = await readCurrentRecord(old, kind && conditionalKind);

@@ -213,6 +213,8 @@ export interface WalletStatus {
   refused?: RefusedCommit[];
   /** More was refused than `refused` names. */
   refusedBefore?: true;
+  /** What has happened at the broker while the computer slept is still being read: something may be wrong that isn't told here. */
+  isBehind?: true;
 }
 
 /** Whether a commit waits for the owner's decision: one that is being sent does no more. */

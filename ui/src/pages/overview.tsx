@@ -24,7 +24,7 @@ import { TakeoverCard } from '../sessions/takeover-card.tsx';
 import { takeoverWords } from '../sessions/takeover-queries.ts';
 import { Reconnect } from '../trading/reconnect.tsx';
 import { useWorths } from '../trading/worth-queries.ts';
-import { assignedLine, type Trouble } from '../waiting-lines.ts';
+import { accountClause, assignedLine, type Trouble } from '../waiting-lines.ts';
 import { useWaiting } from '../waiting-queries.ts';
 
 type WaitingNow = ReturnType<typeof useWaiting>;
@@ -72,7 +72,7 @@ export function Overview() {
 
 /** Whether anything is wrong, in one line. That all is well is said only where it was looked at. */
 function StateLine({ waiting, isAllRead }: { waiting: WaitingNow; isAllRead: boolean }) {
-  const { troubles, isHealthy, isComplete, error } = waiting;
+  const { troubles, behind, isHealthy, isComplete, error } = waiting;
   return (
     <>
       {troubles
@@ -82,6 +82,12 @@ function StateLine({ waiting, isAllRead }: { waiting: WaitingNow; isAllRead: boo
           <a key={subject} class="state needs" href={href}>
             <i class="dot wrong" /> {short}
           </a>
+        ))}
+      {troubles.length === 0 &&
+        behind.slice(0, 2).map((account) => (
+          <span key={account.id} class="state">
+            <i class="dot rest" /> {account.label} {accountClause(account)}
+          </span>
         ))}
       {troubles.length === 0 && isHealthy && isAllRead && isComplete && !error && (
         <span class="state">

@@ -272,7 +272,11 @@ test('what waits in all accounts is told at once', async () => {
   await call('POST', 'trading/uta/b/wallet/stage-place-order', { nerithId: 'b|AAPL', action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
   const [a, b] = await Promise.all(['a', 'b'].map(async (id) => (await call('GET', `trading/uta/${id}/wallet/status`))[1]));
   expect(b).toMatchObject({ staged: [{ action: 'placeOrder' }] });
-  expect(await call('GET', 'trading/wallets')).toEqual([200, { wallets: { a, b } }]);
+  const isBehind = true; // what has happened before the start is still to be read
+  expect(await call('GET', 'trading/wallets')).toEqual([
+    200,
+    { wallets: { a: { ...Object(a), isBehind }, b: { ...Object(b), isBehind } } },
+  ]);
 });
 
 test('the details of several instruments are one answer, without those that can’t be looked up or take long', async () => {

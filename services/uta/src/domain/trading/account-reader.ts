@@ -10,6 +10,7 @@ import type { GitState, OperationResult, PendingOrderRef } from '@corvask/uta-pr
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import type { BrokerConnection } from './broker-connection.ts';
+import type { CatchUp } from './catch-up.ts';
 import { finalFill } from './broker-order.ts';
 import type { ContractIdentity } from './contract-identity.ts';
 import { readUntilListed, type Holdings } from './holdings.ts';
@@ -26,6 +27,7 @@ export interface AccountReaderOptions {
   connection: Pick<BrokerConnection, 'callThatMayBeRefused' | 'callBroker' | 'answersWithoutAccount' | 'callThatMayStayLocal'>;
   identity: Pick<ContractIdentity, 'resolve'>;
   holdings: Holdings;
+  catchUp: CatchUp;
   clock: Clock;
   twins: PositionChangesOptions['twins'];
   /** Hears that orders from here wait no more. */
@@ -44,6 +46,8 @@ const maxCancelled = 200;
 /** Two such pauses decide whether something is gone: see `Absences`. */
 const lookAgainAfterMs = 150_000;
 const watchEveryMs = 30_000;
+/** While the owner waits for what has happened in a night. */
+const catchUpEveryMs = 2000;
 /** What is traded elsewhere is seen by then, whoever else looks. */
 const lookAfterMs = 15 * 60_000;
 /** A program at the same account may move its orders every few seconds. One that was seen for so long is there to stay. */
@@ -74,7 +78,7 @@ export class AccountReader {
   readonly wallet: WalletPositions;
   readonly #changes: PositionChanges;
   /** When all positions were asked for last, and what was held. */
-  #positionsToldAt = -Infinity;
+  #positionsToldAt: Moment = { now: -Infinity, elapsed: -Infinity };
   #lastSizes: string | undefined;
   /** What the broker has told last of all the account, for while it is silent. */
   lastTold: { at: string; account: AccountInfo; positions: readonly Position[] } | undefined;
@@ -149,7 +153,7 @@ export class AccountReader {
     const isWhole = subAccountId === undefined;
     const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
     if (isWhole) {
-      this.#positionsToldAt = this.#options.clock.elapsed();
+      this.#positionsToldAt = momentOf(this.#options.clock);
       const sizes = sizesName(positions);
       if (sizes !== this.#lastSizes) this.#forgetOrders();
       this.#lastSizes = sizes;
@@ -164,6 +168,11 @@ export class AccountReader {
     for (const name of this.#answers.keys()) if (/^(?:open )?orders/.test(name)) this.#answers.delete(name);
   }
 
+  /** Whether a position seems to have changed of which its owner may lose more with each minute. */
+  get isInDoubt(): boolean {
+    return this.#changes.isInDoubt;
+  }
+
   /**
    * Looks again at what seems to have changed without an order, also while no page is open: it counts once several looks agree. Derivatives are
    * watched all the time. `isForStops`: prices of positions tell whether their stops can still sell.
@@ -171,8 +180,9 @@ export class AccountReader {
   async lookAgainIfDue(isForStops = false): Promise<void> {
     const isUndecided = this.wallet.isUndecided || this.#changes.isUndecided;
     const isWatched = isForStops || this.#changes.holdsDerivatives;
-    const pauseMs = isWatched ? watchEveryMs : isUndecided ? lookAgainAfterMs : lookAfterMs;
-    if (this.#options.clock.elapsed() - this.#positionsToldAt < pauseMs) return;
+    const isAwaited = this.isInDoubt && this.#options.catchUp.isBehind;
+    const pauseMs = isAwaited ? catchUpEveryMs : isWatched ? watchEveryMs : isUndecided ? lookAgainAfterMs : lookAfterMs;
+    if (ageOf(this.#positionsToldAt, this.#options.clock) < pauseMs) return;
     await this.getPositions(undefined, { isFresh: true });
     // A stop that its owner has set in the broker's app is known by its order before it ends the position: afterwards nobody could tell it from a liquidation.
     if (this.#changes.holdsDerivatives) await this.listOpenOrders();

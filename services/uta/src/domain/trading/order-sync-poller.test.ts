@@ -16,6 +16,7 @@ function poll(accounts: Settings[], options: OrderSyncPollerOptions = {}) {
     id,
     keyless,
     health,
+    catchUp: { hasSlept: false },
     orderSync: {
       sync: async () => {
         visits.push(`sync ${id}`);

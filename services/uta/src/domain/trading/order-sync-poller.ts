@@ -1,12 +1,14 @@
-import { type Clock, systemClock } from '@corvask/base/clock.ts';
+import { ageOf, type Clock, momentOf, systemClock } from '@corvask/base/clock.ts';
 import { errorMessage } from '@corvask/base/error-code.ts';
 import type { OrderStatusUpdate } from '@corvask/uta-protocol/ledger.ts';
 import { createPump } from '#src/core/pump.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
+import { gapMs, type CatchUp } from './catch-up.ts';
 import type { OrderSync } from './order-sync.ts';
 import type { UnifiedTradingAccount } from './unified-trading-account.ts';
 
 interface PolledAccount extends Pick<UnifiedTradingAccount, 'id' | 'keyless' | 'health'> {
+  catchUp: Pick<CatchUp, 'hasSlept'>;
   orderSync: Pick<OrderSync, 'sync' | 'observeExternalOrders'>;
 }
 
@@ -31,6 +33,7 @@ export function startOrderSyncPoller(
   const passes = new Map<PolledAccount, Promise<void>>();
   const passesEnded = () => Promise.all(passes.values());
   let ticks = 0;
+  let tickedAt = momentOf(clock);
 
   const syncAccount = async (account: PolledAccount, observing: boolean) => {
     const say = (line: string) => log(`[order-sync] ${account.id}: ${line}`);
@@ -63,8 +66,11 @@ export function startOrderSyncPoller(
     clock,
     onTick() {
       ticks += 1;
+      const hasSlept = ageOf(tickedAt, clock) > intervalMs + gapMs; // no tick takes so long to come otherwise
+      tickedAt = momentOf(clock);
       const observing = observeEvery > 0 && ticks % observeEvery === 1 % observeEvery;
       for (const account of getInstances()) {
+        if (hasSlept) account.catchUp.hasSlept = true;
         if (account.keyless || account.health !== 'healthy' || passes.has(account)) continue;
         const pass = visit(account, observing).finally(() => passes.delete(account));
         passes.set(account, pass);

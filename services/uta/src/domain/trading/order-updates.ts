@@ -6,6 +6,7 @@ import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import type { AccountReader } from './account-reader.ts';
+import type { CatchUp } from './catch-up.ts';
 import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
 import { idleOrders, isForestalled, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
@@ -18,6 +19,7 @@ export interface OrderUpdatesOptions {
   git: Pick<TradingGit, 'orders' | 'idleOrders' | 'lostCovers' | 'positionBook'>;
   holdings: Pick<Holdings, 'listed'>;
   reader: Pick<AccountReader, 'wallet'>;
+  catchUp: Pick<CatchUp, 'hasSlept'>;
   clock: Clock;
   warn: (line: string) => void;
 }
@@ -48,6 +50,8 @@ export class OrderUpdateFinder {
   readonly #absences: Absences;
   /** Whether positions are to be looked at often: a price can jump past a stop that waits, or more looks have to tell the same of one. */
   hasStopsToWatch = false;
+  /** Whether an order seems to do nothing for its position, and more looks have to tell the same. */
+  isInDoubt = false;
   /** What the ledger has heard of orders last that fitted their position since, or have another problem by now: that is news again. */
   readonly #outdatedNews = new WeakSet<OperationResult>();
   /** Since when an order has filled more than this, which the ledger has counted last. */
@@ -153,11 +157,12 @@ export class OrderUpdateFinder {
    * past. Each is told once of each.
    */
   idleStopUpdates(openOrders: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
-    const { git, clock } = this.#options;
+    const { git, catchUp, clock } = this.#options;
     const working = openOrders.filter(isWorking);
     const exits = working.filter(({ orderId }) => git.orders.isDueExit(orderId));
     const idle = idleOrders(working, positions, git.orders, clock.now());
     this.hasStopsToWatch = exits.some((open) => isStopLimit(open, git.orders.find(open.orderId)));
+    this.isInDoubt = false;
     return exits.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
       const order = git.orders.find(orderId);
@@ -179,8 +184,12 @@ export class OrderUpdateFinder {
       // Each minute may cost more once the price is past a stop, or when an order may open a position for somebody whose own has ended. Until the ledger has
       // counted that, lists may lag for longer, and a price of liquidation may move to and fro.
       const isCounted = git.positionBook.driftOf(contract, positions)?.isZero() === true;
-      const lagMs = problem === 'stopPassed' ? passedStopMs : problem === 'stopTooLarge' && isCounted ? listLagMs : undefined;
-      if (!this.#absences.noteMissing(name, lagMs)) return [];
+      const passedMs = catchUp.hasSlept ? 0 : passedStopMs;
+      const lagMs = problem === 'stopPassed' ? passedMs : problem === 'stopTooLarge' && isCounted ? listLagMs : undefined;
+      if (!this.#absences.noteMissing(name, lagMs)) {
+        this.isInDoubt = true;
+        return [];
+      }
       const changes = changedAmountsOf(open, order.terms);
       return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', ...changes }];
     });

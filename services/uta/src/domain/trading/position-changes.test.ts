@@ -34,6 +34,7 @@ test('a broker that lists thousands of positions out of the blue doesn’t hold 
     git,
     clock: manualClock(),
     holdings: { listed: undefined },
+    catchUp: { hasSlept: false },
     getState: async () => state,
     readPendingOrders: async () => [],
     priceNow: async () => undefined,

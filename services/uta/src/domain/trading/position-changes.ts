@@ -9,6 +9,7 @@ import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
 import { isAtLiquidation, liquidationPriceOf } from '@corvask/uta-protocol/price-problem.ts';
 import { Decimal } from 'decimal.js';
+import type { CatchUp } from './catch-up.ts';
 import { partialState } from './git/commit-record.ts';
 import { signed } from './git/fills.ts';
 import { openingCommit, positionChangesCommit } from './git/observation-commits.ts';
@@ -23,6 +24,7 @@ export interface PositionChangesOptions {
   git: TradingGit;
   clock: Clock;
   holdings: Pick<Holdings, 'listed'>;
+  catchUp: Pick<CatchUp, 'hasSlept'>;
   /** Whether it lies in a wallet, where `WalletPositions` sees to it. */
   isInWallet: (contract: Partial<Contract>) => boolean;
   /** The whole account, as a commit records it. */
@@ -53,10 +55,15 @@ const isDerivative = (position: Pick<Position, 'contract'> | undefined): boolean
   position !== undefined && derivativeTypes.includes(position.contract.secType);
 /** For so long the broker may list again what it had only left out, and the owner has just read that it is gone. */
 const inDoubtMs = 15 * 60_000;
+/** An exchange is never closed. What it lists after a night is so, unless something was traded a moment ago. */
+const settledAfterNightMs = 8000;
 
 const zero = new Decimal(0);
 const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>): OrderRecord | undefined =>
   orders.history.findLast((one): one is OrderRecord => 'origin' in one && one.origin?.contract.nerithId === nerithId);
+
+/** Whether the broker says how much an order has filled: of one that has filled whole it may tell that later. */
+const tellsFill = (open: OpenOrder): boolean => isWorking(open) || open.orderState.status === 'Cancelled';
 
 /** Whether there was a position for an order to end when it went out: then it has opened none. One that only reduces never does. */
 const hadPosition = ({ origin, isExit, onlyReduces, commit, terms }: OrderRecord): boolean =>
@@ -101,6 +108,11 @@ export class PositionChanges {
     return this.#found.size > 0;
   }
 
+  /** The same of what its owner may lose more with each minute. */
+  get isInDoubt(): boolean {
+    return this.isUndecided && this.#options.git.positionBook.isOpen && this.holdsDerivatives;
+  }
+
   /**
    * Whether the account holds something that can be liquidated or assigned, by the broker's list or the ledger, or did until a moment ago.
    * Its owner may lose more with each minute, so a minute has to do where other changes take five.
@@ -129,6 +141,7 @@ export class PositionChanges {
     if (lasting.length === 0) return;
     if (await this.#mayBeFills(lasting)) {
       this.#lastingOf([]);
+      for (const { name } of changes) this.#found.set(name, {}); // looked at from the beginning, and still in doubt
       return;
     }
     const toldByTwin = await Promise.all(lasting.map((change) => this.#isToldByTwin(change)));
@@ -165,7 +178,7 @@ export class PositionChanges {
     const uncountedIn = (open: OpenOrder) => git.orders.uncountedFill(open).quantity;
     const uncountedBefore = new Map(partlyFilledOrders().map((open) => [open.orderId, uncountedIn(open)]));
     const orders = await readPendingOrders(waiting).catch((): OpenOrder[] => []);
-    const isAsBefore = (open: OpenOrder) => isWorking(open) && uncountedIn(open).lte(uncountedBefore.get(open.orderId) ?? 0);
+    const isAsBefore = (open: OpenOrder) => tellsFill(open) && uncountedIn(open).lte(uncountedBefore.get(open.orderId) ?? 0);
     return orders.length < waiting.length || !orders.every(isAsBefore);
   }
 
@@ -283,13 +296,14 @@ export class PositionChanges {
   }
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */
-  #lastingOf<T extends { name: string; before?: Decimal; isByUntoldOrder?: true }>(found: readonly T[]): T[] {
+  #lastingOf<T extends { name: string; before?: Decimal; contract?: Contract; isByUntoldOrder?: true }>(found: readonly T[]): T[] {
     const changes = new Map<string, { before?: Decimal }>(found.map((one) => [one.name, one]));
     for (const name of this.#found.keys()) if (!changes.has(name)) this.#absences.forget(name);
     this.#found = changes;
     const isUrgent = found.length > 0 && this.holdsDerivatives;
-    return found.filter(({ name, isByUntoldOrder }) =>
-      this.#absences.noteMissing(name, isUrgent || isByUntoldOrder ? listLagMs : undefined),
-    );
+    return found.filter(({ name, contract, isByUntoldOrder }) => {
+      const isOld = this.#options.catchUp.hasSlept && contract?.secType === 'CRYPTO_PERP';
+      return this.#absences.noteMissing(name, isOld ? settledAfterNightMs : isUrgent || isByUntoldOrder ? listLagMs : undefined);
+    });
   }
 }

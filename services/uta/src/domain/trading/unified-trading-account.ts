@@ -43,6 +43,7 @@ import { tradingProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { AccountReader } from './account-reader.ts';
 import { timeLimitedBroker } from './time-limited-broker.ts';
 import { BrokerConnection } from './broker-connection.ts';
+import { CatchUp } from './catch-up.ts';
 import { brokerDispatcher } from './broker-dispatcher.ts';
 import { brokerMarket, type BrokerMarket } from './broker-market.ts';
 import { contractIdentity, type ContractIdentity } from './contract-identity.ts';
@@ -126,6 +127,7 @@ export class UnifiedTradingAccount {
   readonly reader: AccountReader;
   readonly market: BrokerMarket;
   readonly orderSync: OrderSync;
+  readonly catchUp: CatchUp;
   readonly operationReader: OperationReader;
   readonly #ordersBeside: OrdersBeside;
   readonly #clock: Clock;
@@ -241,7 +243,8 @@ export class UnifiedTradingAccount {
       onReached: () => this.subAccounts.list().catch(() => undefined), // asked again when it is needed
     });
 
-    const parts = { broker, git: this.git, connection: this.connection, identity: this.identity, clock, holdings };
+    this.catchUp = new CatchUp(clock);
+    const parts = { broker, git: this.git, connection: this.connection, identity: this.identity, clock, holdings, catchUp: this.catchUp };
     this.market = brokerMarket(parts);
     this.reader = new AccountReader({
       ...parts,
@@ -282,6 +285,11 @@ export class UnifiedTradingAccount {
 
   get health(): BrokerHealth {
     return this.connection.health;
+  }
+
+  /** Whether something may have happened at the broker that isn't told here yet, as in a night. */
+  get isBehind(): boolean {
+    return !this.keyless && this.catchUp.isBehind;
   }
 
   /** Lets the order that is at the broker end, if it does soon, gives up the ledger file and leaves the broker. */

@@ -1,0 +1,39 @@
+import { ageOf, momentOf, type Clock, type Moment } from '@corvask/base/clock.ts';
+
+/** Passes follow each other within seconds, unless the computer sleeps or the broker is silent. */
+export const gapMs = 3 * 60_000;
+/** What more looks haven't made certain by then may stay in doubt for long. */
+const maxCatchUpMs = 90_000;
+
+/**
+ * Whether the passes through an account have caught up with its broker, which goes on while the computer sleeps. Until then the owner must not read that
+ * all is well.
+ */
+export class CatchUp {
+  readonly #clock: Clock;
+  #passedAt: Moment = { now: -Infinity, elapsed: -Infinity };
+  /** When the first pass after a gap began, until what it has found is certain. */
+  #since: number | undefined;
+  /** The gap was a sleep: what has changed did so long ago, and no list lags behind that. */
+  hasSlept = false;
+
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  get isBehind(): boolean {
+    return this.#since !== undefined || ageOf(this.#passedAt, this.#clock) > gapMs;
+  }
+
+  beginPass(): void {
+    if (this.isBehind) this.#since ??= this.#clock.elapsed();
+  }
+
+  /** `isCertain`: the account was read, and more looks would tell nothing else. */
+  endPass(isCertain: boolean): void {
+    if (!isCertain && this.#since !== undefined && this.#clock.elapsed() - this.#since < maxCatchUpMs) return;
+    this.#passedAt = momentOf(this.#clock);
+    this.#since = undefined;
+    this.hasSlept = false;
+  }
+}
