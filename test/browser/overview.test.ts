@@ -85,6 +85,13 @@ browserTest('nobody reads that nothing waits while a position has no stop that w
   expect(await page.getByText('the price has passed a stop and its limit', { exact: true }).count()).toBe(1); // beside the title
   expect(await faultsOf(page)).toEqual([]);
   await pictured(page, 'overview-stop');
+  // The report of what has just happened is on its way.
+  const liquidated = happened('three', 'Your KO perpetual is gone → Probably liquidated by the exchange', 'positionChanged');
+  refused.splice(0, refused.length, { ...liquidated, timestamp: new Date().toISOString() });
+  await cardOf('Since yesterday').getByText('Probably liquidated').waitFor();
+  expect(await page.getByText('Nothing waits for you').count()).toBe(0);
+  refused.length = 0;
+  await page.getByText('Nothing waits for you').waitFor();
   expect(owner.problems).toEqual([]);
 });
 

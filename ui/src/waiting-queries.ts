@@ -10,7 +10,7 @@ import { useStoredNotices } from './notices.tsx';
 import { oversizedExitsQuery } from './orders/order-queries.ts';
 import { lastingTroubles } from './overview/refused-orders.ts';
 import { useTakeovers } from './sessions/takeover-queries.ts';
-import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures, useWallets } from './trading-queries.ts';
+import { useAccounts, useClosedAccounts, usePendingCommits, useStartFailures, useWallets, type WaitingWallet } from './trading-queries.ts';
 import {
   accountState,
   accountTrouble,
@@ -63,6 +63,13 @@ export function useAccountTroubles(): Trouble[] {
   return [...accounts.flatMap(accountTrouble), ...useStartFailures().map(({ id, label, reason }) => startTrouble(id, label, reason))];
 }
 
+/** The Inbox has its report of a position that has changed by itself within a minute, and this page that report some seconds later. */
+const REPORT_DUE_MS = 75_000;
+const isReportDue = ({ wallet }: WaitingWallet): boolean =>
+  wallet.refused?.some(
+    ({ outcomes, timestamp }) => outcomes?.includes('positionChanged') && Date.parse(timestamp) > serverTime() - REPORT_DUE_MS,
+  ) === true;
+
 /** What keeps things from going on: the one list that all pages show. */
 function useTroubles() {
   const parts = [useAccounts(), useClosedAccounts(), useIssues()] as const;
@@ -87,7 +94,7 @@ function useTroubles() {
     ],
     /** Accounts that answer, and of which nobody knows yet what has happened, as after a night. */
     behind,
-    isComplete: parts.every(({ data }) => data !== undefined) && behind.length === 0,
+    isComplete: parts.every(({ data }) => data !== undefined) && behind.length === 0 && !wallets.some(isReportDue),
     isSettled: parts.every(isSettled),
     /** Each account was asked, and answers. */
     isHealthy: accounts !== undefined && accounts.length > 0 && accounts.every((account) => accountState(account).dot === ''),
