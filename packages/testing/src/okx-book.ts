@@ -66,6 +66,8 @@ export class Refusal extends CodedError {
 }
 
 export const zero = new Decimal(0);
+/** When what has this id was placed: the exchange's own clock goes on with each. */
+export const timeOf = (id: string | number): string => String(1_893_456_000_000 + Number(id));
 const checkAmount = (name: string, value: string | undefined, step: string, code: string) => {
   const amount = new Decimal(value ?? NaN);
   if (!amount.isFinite() || amount.lte(0) || !amount.mod(step).isZero()) throw new Refusal(code, `Parameter ${name} error`);
@@ -89,6 +91,8 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
   const positions = new Map<string, { pos: Decimal; avgPx: Decimal }>();
   const orders: OkxOrder[] = [];
   const algos: OkxAlgo[] = [];
+  /** Oldest first. */
+  const fills: { order: OkxOrder; size: Decimal; price: Decimal; at: string }[] = [];
   /** So many looks at the balances still show what cancelled orders held. */
   const state = { hedged: false, nextId: 1001, lateLooks: 0 };
   const newId = () => String(state.nextId++);
@@ -102,6 +106,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
 
   function fill(order: OkxOrder, quantity: Decimal, price: Decimal): void {
     const total = order.accFillSz.add(quantity);
+    fills.push({ order, size: quantity, price, at: timeOf(state.nextId - 1) });
     order.avgPx = order.avgPx.mul(order.accFillSz).add(price.mul(quantity)).div(total);
     order.accFillSz = total;
     order.fillTime = String(Date.now());
@@ -346,6 +351,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     positions,
     orders,
     algos,
+    fills,
     match,
     fitReducing,
     checkFields,

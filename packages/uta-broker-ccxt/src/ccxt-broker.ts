@@ -82,6 +82,7 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     // Whoever asks for one market is about to trade there.
     getOpenOrders: (contract) => (contract ? client.hurry(() => orders.listOpen(contract)) : orders.listOpen()),
     getEndedStops: orders.listEndedStops,
+    tradedSincePlaced: orders.tradedSincePlaced,
 
     getAccount: async (walletId) => accountOf(await readHoldings(client, prices, walletId)),
     getPositions: async (walletId) => positionsOf(await readHoldings(client, prices, walletId), exchange.id),

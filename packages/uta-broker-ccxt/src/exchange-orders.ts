@@ -80,6 +80,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     listedWithOthers,
     listOpen,
     listEndedStops,
+    tradedSincePlaced,
     markSeen,
     readCancelled,
   } = orderReader(client, clock);
@@ -475,6 +476,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     readAll,
     listOpen,
     listEndedStops,
+    tradedSincePlaced,
     requestProblem,
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(symbolOf(contract), order, { tpsl, clientId })),

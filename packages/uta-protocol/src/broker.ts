@@ -312,6 +312,11 @@ export interface IBroker {
    * order that has filled, and they may have traded before a look has seen them wait.
    */
   getEndedStops?(contract: Contract, since: number): Promise<OpenOrder[]>;
+  /**
+   * How much more was bought than sold in their markets since each of these orders was placed, by their ids. They wait, and were listed last. One is left out
+   * where the broker doesn't tell that.
+   */
+  tradedSincePlaced?(orderIds: readonly string[]): Promise<ReadonlyMap<string, Decimal>>;
 
   getQuote(contract: Contract): Promise<Quote>;
   getHistorical?(contract: Contract, params: HistoricalBarParams): Promise<HistoricalBar[]>;

@@ -27,8 +27,8 @@ export type Operation<O extends WireOrder = Order> =
    */
   | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal; makesWay?: true }
   | { action: 'syncOrders' }
-  /** With an id that was sent, it is that order, whose answer was lost. */
-  | ({ action: 'observeExternalOrder'; contract: Contract; order: O } & TermsFromApp & ClientOrderReference)
+  /** With an id that was sent, it is that order, whose answer was lost. `isLeftOver`: the position that it was to end had ended before it was found. */
+  | ({ action: 'observeExternalOrder'; contract: Contract; order: O; isLeftOver?: true } & TermsFromApp & ClientOrderReference)
   /** `hasCome`: whether it has come or gone, whatever was traded here since. Missing for coins, and in older commits. */
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string; hasCome?: boolean };
 

@@ -16,6 +16,8 @@ export function bybitPerpetual() {
   const answerFromBook = bybitAnswers()(book);
   /** The take profit and the stop loss of each fill: once one is set off, the other ends. */
   const exits: BookOrder[][] = [];
+  /** Newest first. */
+  const fills: object[] = [];
   let price = new Decimal(100);
   /** Below zero when short. */
   let size = new Decimal(0);
@@ -29,6 +31,8 @@ export function bybitPerpetual() {
     const { side, words = {} } = order;
     const opened = new Decimal(quantity).sub(closable(side));
     size = size.add(side === 'buy' ? quantity : new Decimal(quantity).neg());
+    const at = { execTime: String(book.orders.at(-1)!.time), execId: String(fills.length) }; // the exchange's own clock goes on with each order
+    fills.unshift({ ...at, symbol: 'SOLUSDT', side: side === 'buy' ? 'Buy' : 'Sell', execQty: String(quantity), execPrice: '100' });
     order.filled = new Decimal(order.filled).add(quantity).toFixed();
     if (restOf(order) === '0') order.status = 'filled';
     const hasClosedAll = opened.gte(0);
@@ -87,6 +91,8 @@ export function bybitPerpetual() {
         const isAsked = category === 'linear' && settleCoin === 'USDT';
         return success({ category, list: isAsked && !size.isZero() ? [{ ...terms, ...amounts }] : [] });
       }
+      case '/v5/execution/list':
+        return success({ category, list: fills });
       case '/v5/order/create':
         return create(fields);
       case '/v5/order/amend': {

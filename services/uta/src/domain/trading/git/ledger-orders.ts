@@ -547,6 +547,7 @@ export class LedgerOrders {
     if (order.origin) order.origin = { ...order.origin, side: side ?? order.origin.side };
     else this.#enter(order, { contract, side, isClose: false, isForeign: clientOrderId === '' }, commit);
     order.terms ??= operation;
+    if (operation.isLeftOver) order.isExit = true;
     if (order !== known) this.#tell(order, result, commit);
     const filled = decimalIfSet(operation.order.filledQuantity);
     if (filled?.gt(0)) this.fills.addFilled(order, filled, {}, commit, this.#resultCount);

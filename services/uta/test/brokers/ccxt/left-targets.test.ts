@@ -1,0 +1,48 @@
+// Who sets a target in his exchange's app there as a plain limit order still has that once his position is closed. For the exchange it is the same as an
+// order that is to open a short position.
+import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
+import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
+import { bybitPerpetual } from '@corvask/uta-broker-ccxt/stand-ins/bybit-perpetual-fixture.ts';
+import { expect, test } from 'vitest';
+import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
+
+type Trade = (side: 'buy' | 'sell', coins: number, price?: string) => void;
+
+const exchanges = {
+  async OKX() {
+    const { okx, broker, clock } = await openOkx();
+    const trade: Trade = (side, coins, px) => {
+      okx.place({ instId: 'SOL-USDT-SWAP', side, sz: String(2 * coins), ...(px ? { px, ordType: 'limit' } : { ordType: 'market' }) });
+    };
+    return { broker, clock, trade };
+  },
+  async Bybit() {
+    const { book, fill, answer } = bybitPerpetual();
+    const trade: Trade = (side, coins, price) => {
+      const order = book.place({ side, quantity: String(coins), market: 'linear', price });
+      if (!price) fill(order, coins);
+    };
+    return { ...(await openExchange({ exchange: 'bybit', answer })), trade };
+  },
+};
+
+/** With what was done in the app while nobody looked. */
+const cases: [what: string, trades: string, isTold: boolean][] = [
+  ['the target of a position that was closed', 'buy 3, sell 3 110, sell 3', true],
+  ['the same of a short position', 'sell 3, buy 3 90, buy 3', true],
+  ['a short sale that was planned once a position was closed', 'buy 3, sell 3, sell 3 110', false],
+  ['a sale that was to turn a position round', 'buy 3, sell 5 110, sell 3', false],
+];
+
+test.for(Object.entries(exchanges).flatMap(([exchange, open]) => cases.map((one) => [exchange, ...one, open] as const)))(
+  'at %s, %s',
+  async ([, , trades, isTold, open]) => {
+    const { broker, clock, trade } = await open();
+    for (const [side, coins, price] of trades.split(', ').map((terms) => terms.split(' '))) trade(side as 'buy', Number(coins), price);
+    const account = new UnifiedTradingAccount(broker, { clock, log: { info() {}, warn() {} } });
+    await account.connection.connect();
+    expect(await account.orderSync.observeExternalOrders()).toEqual({ observed: 1 });
+    expect(await account.reader.getOversizedExits()).toHaveLength(isTold ? 1 : 0);
+    await account.close();
+  },
+);
