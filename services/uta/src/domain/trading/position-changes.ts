@@ -254,16 +254,17 @@ export class PositionChanges {
     const lastOrder = git.lastFilledOrder(nerithId);
     const contract = position?.contract ?? told?.contract ?? lastOrder?.origin?.contract;
     if (!contract) return undefined;
+    const lastFill = signed(lastOrder?.origin?.side, lastOrder?.told?.filledQty ?? '0');
     // More was closed here than the ledger had seen: it had come without an order shortly before.
-    const isOverclosed = lastOrder?.origin?.side === (counted.lt(0) ? 'SELL' : 'BUY') && hadPosition(lastOrder);
+    const isOverclosed = lastOrder !== undefined && lastFill.mul(counted).gt(0) && hadPosition(lastOrder);
     const wasNeverHeld = isOverclosed && !signedSize(told).mul(counted).gt(0);
     const difference = held.sub(counted);
     const name = sizeName(contract, difference);
     // The position was changed as it was then: what was traded here since is no part of it, such as all that is held, bought right after a night.
-    const lastFill = signed(lastOrder?.origin?.side, lastOrder?.told?.filledQty ?? '0');
     const isAllThere = signedSize(told).eq(counted); // the last fill has come to what was held, and that hasn't gone before it
-    const boughtAnew = !isAllThere && held.eq(lastFill) && counted.sub(held).mul(held).gt(0) ? held : zero;
-    const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted.sub(boughtAnew));
+    const hasTurnedOver = lastOrder !== undefined && git.hasTurnedOver(lastOrder) && counted.mul(lastFill).lte(0);
+    const isOpenedAnew = hasTurnedOver || (!isAllThere && held.eq(lastFill) && counted.sub(held).mul(held).gt(0));
+    const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted.sub(isOpenedAnew ? lastFill : zero));
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');

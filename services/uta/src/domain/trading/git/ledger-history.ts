@@ -93,6 +93,11 @@ export class LedgerHistory {
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
+  /** Whether an order that was to end a position has opened another one, which is still there. */
+  hasTurnedOver(order: OrderRecord): boolean {
+    return this.#turnovers.has(order);
+  }
+
   #noteTurnovers(commit: GitCommit<WireOrder>): void {
     for (const index of commit.results.keys()) {
       const order = this.ledgerOrders.orderNamedBy(commit, index);

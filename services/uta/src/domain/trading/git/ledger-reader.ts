@@ -133,6 +133,10 @@ export class LedgerReader {
     return this.history.ledgerOrders.fills.lastOrders.get(nerithId);
   }
 
+  hasTurnedOver(order: OrderRecord): boolean {
+    return this.history.hasTurnedOver(order);
+  }
+
   /** Whether a position has lost its stop within the last minutes, and lacks it still. */
   get hasJustLostStop(): boolean {
     const start = new Date(this.clock.now() - 5 * 60_000).toISOString();
