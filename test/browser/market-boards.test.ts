@@ -59,6 +59,26 @@ browserTest('a search names the source of prices that is silent, also beside a p
   await page.getByRole('dialog').getByText(silent).waitFor();
 });
 
+browserTest('no date below the candles is cut off in the first days of a year', async () => {
+  await using owner = await openInterface();
+  const page = await owner.open('/');
+  await page.route('**/api/bars?**', (route) => {
+    const days = Array.from({ length: 300 }, (_, day) => new Date(Date.UTC(2027, 0, 2 - day)).toISOString()).toReversed();
+    return route.fulfill({ json: { results: days.map((date) => ({ date, open: 9, high: 9, low: 9, close: 9, volume: 1 })) } });
+  });
+  await page.addInitScript(`
+    const { fillText } = CanvasRenderingContext2D.prototype;
+    globalThis.dates = {};
+    CanvasRenderingContext2D.prototype.fillText = function (text, x, y) {
+      const half = this.measureText(text).width / 2 - 1;
+      if (this.textAlign === 'center') dates[text] = x >= half && x + half <= this.canvas.clientWidth;
+      fillText.call(this, text, x, y);
+    }`);
+  await page.goto('/market?bar=yfinance%7CAAPL');
+  await expect.poll(() => page.evaluate('dates')).toMatchObject({ 2027: true });
+  expect(Object.values(await page.evaluate<object>('dates'))).not.toContain(false);
+});
+
 /** How much of what was seen has moved by itself. */
 const movedOn = (page: Page) =>
   page.evaluate<number>(`new Promise((done) => {

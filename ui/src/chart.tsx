@@ -48,6 +48,9 @@ export function Chart({ label, candles, onPoint }: ChartProps): JSX.Element {
       timeScale: {
         borderColor: rule,
         timeVisible: hasTimes,
+        // Else a date at the edge is cut off.
+        fixLeftEdge: true,
+        fixRightEdge: true,
         tickMarkFormatter: (time: UTCTimestamp, kind: TickMarkType) => (kind < TickMarkType.Time ? null : clock(time * 1000)),
       },
       localization: {
