@@ -132,7 +132,7 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   if (isByUntoldOrder && !(isShare(change) && exercised)) {
     return `${isWithOptions ? 'Perhaps' : 'Probably'} the work of your own order, whose outcome the broker does not tell`;
   }
-  if (contract.secType === 'CRYPTO_PERP' && hasShrunk(change))
+  if (contract.secType === 'CRYPTO_PERP' && goneAndCome(change).come.isZero())
     return change.isAtLiquidation ? 'Probably liquidated by the exchange' : 'Closed elsewhere, or liquidated by the exchange';
   const isAsBefore = before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter);
   if (isAsBefore && !isWithOptions) return 'Probably there all the time: the broker had left it out';
