@@ -46,3 +46,23 @@ test.for(Object.entries(exchanges).flatMap(([exchange, open]) => cases.map((one)
     await account.close();
   },
 );
+
+test('a target from the app at the price of an earlier one is none that the exchange has made for an order', async () => {
+  const { broker, clock, trade } = await exchanges.Bybit();
+  const account = new UnifiedTradingAccount(broker, { clock, log: { info() {}, warn() {} } });
+  await account.connection.connect();
+  await account.market.learnInstrument('x|SOL/USDT:USDT');
+  const exits = { stopLoss: { price: '90' }, takeProfit: { price: '110' } };
+  account.stagePlaceOrder({ nerithId: 'x|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '3', ...exits });
+  await account.push(account.commit('test').hash);
+  const found = async () => {
+    await account.orderSync.observeExternalOrders();
+    return account.git.log({ limit: 1 })[0]?.message;
+  };
+  expect(await found()).toContain('[found] 2 exit(s)');
+  trade('sell', 3);
+  trade('buy', 3);
+  trade('sell', 3, '110');
+  expect(await found()).toContain('[observed] 1 external order(s)');
+  await account.close();
+});

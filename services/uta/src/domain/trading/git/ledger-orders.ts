@@ -5,6 +5,7 @@ import type { OpenOrder, OrderChanges, OrderLeg, Side } from '@corvask/uta-proto
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import { hasExits, ordersAdding, placeOnWayToLoss, unfilledSumOfGroups } from '@corvask/uta-protocol/exits.ts';
 import {
+  cannotOpenPosition,
   decimalIfSet,
   endingSide,
   holdingKey,
@@ -267,7 +268,10 @@ export class LedgerOrders {
   }
 
   /** Whether an exchange has made this order as an exit of one from here. Where its answers name none, the price tells. */
-  isUnnamedExit({ contract, order }: Pick<AnyOpenOrder, 'contract' | 'order'>): boolean {
+  isUnnamedExit(open: AnyOpenOrder): boolean {
+    const { contract, order } = open;
+    // Its owner may place another target at the price of an earlier one. That could open a position, and those of an exchange can't.
+    if (contract.secType === 'CRYPTO_PERP' && !waitsForTrigger(order.orderType) && !cannotOpenPosition(open)) return false;
     const isAt = (exit: { price: string } | undefined) =>
       exit !== undefined && [order.auxPrice, order.lmtPrice].some((price) => decimalIfSet(price)?.eq(exit.price));
     return this.#history.some((one) => {
