@@ -25,9 +25,6 @@ export interface OrderTotal {
 }
 
 const isNew = ({ resultingOrder }: WeighedOperation): boolean => resultingOrder?.addsQuantity !== false;
-/** Whether a change does more than make an order smaller. */
-const isRepriced = ({ operation }: WeighedOperation): boolean =>
-  operation.action === 'modifyOrder' && Object.keys(operation.changes).some((name) => name !== 'totalQuantity');
 const takesCash = ({ side, isPaidInCash }: WeighedOperation): boolean => side === 'BUY' && isPaidInCash;
 /** Whether it moves a stop or a target of what is held. */
 const movesExit = (one: WeighedOperation): boolean =>
@@ -39,8 +36,8 @@ const movesExit = (one: WeighedOperation): boolean =>
 /**
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
  * which one ends the others, all but the largest. Such are also exits that wait for more than their position, as a stop and a profit for all of it.
- * Beside others, an exit that waits for its entry is no trade. Beside new orders, neither is a change that only makes one smaller, nor an exit that
- * moves, unless that buys back what no new one is for.
+ * Beside others, an exit that waits for its entry is no trade. Beside new orders, neither is an exit that changes, unless that buys back what no new one is
+ * for.
  */
 function tradesToCount(
   weighed: readonly WeighedOperation[],
@@ -72,7 +69,7 @@ function tradesToCount(
   });
   const newlyTraded = new Set(rows.flatMap(({ trade }) => (isNew(trade) ? trade.holding : [])));
   const isCounted = (trade: (typeof rows)[number]['trade']) =>
-    isNew(trade) || (isRepriced(trade) && (!trade.isExit || (takesCash(trade) && !trade.waitsForPrice && !newlyTraded.has(trade.holding))));
+    isNew(trade) || !trade.isExit || (takesCash(trade) && !trade.waitsForPrice && !newlyTraded.has(trade.holding));
   const counted = newlyTraded.size === 0 ? rows : rows.filter(({ trade }) => isCounted(trade));
   const tied = [...Map.groupBy(counted, ({ exitOf }) => exitOf)].flatMap(([holding, exits]) =>
     holding !== undefined && unfilledSumOfGroups(exits).gt(sizes.get(holding)?.abs() ?? 0)

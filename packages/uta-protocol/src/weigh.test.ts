@@ -280,7 +280,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldOption(3, put, 'short')], orders: [waitingOrder('1', 'BUY', 3, terms, { contract: put })], prices: { 'a|P90': '4' } },
     'Cash after it 4600.00 USD, now 5000.00',
   ]),
-  ...['Cash after it -1800.00 USD, now 5000.00', 'Up to 6800.00 USD', /^Buy 20 IBM.*: This costs 1800.00 USD more than your cash/].map(
+  ...['Cash after it -2200.00 USD, now 5000.00', 'Up to 7200.00 USD', /^Buy 20 IBM.*: This costs 2200.00 USD more than your cash/].map(
     (line): [string, object[], Account, string | RegExp] => [
       'a purchase beside another one whose price changes, with its profit, and a third that becomes smaller',
       [
