@@ -217,6 +217,10 @@ test.for<[what: string, stop: object, bid: object, isTold: boolean]>([
 
 const limit = (price: number, terms: object = {}) => ({ orderType: 'LMT', lmtPrice: String(price), ...terms });
 const bid = limit(95, { action: 'BUY', opensPosition: true });
+const [saleAtOpen, purchaseAtOpen] = [
+  { orderType: 'MKT', opensPosition: false },
+  { ...bid, orderType: 'MKT', lmtPrice: undefined },
+];
 const forAll = { totalQuantity: undefined, onlyReduces: true, endsWithPosition: true };
 
 test.for<[what: string, held: number, secType: string, orders: object[], marked: number[]]>([
@@ -233,6 +237,9 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   ['a stop before one from the exchange’s app for all', 8, 'CRYPTO_PERP', [{ ...stopAt(92), ...forAll }, stopAt(98)], []],
   ['what is sold higher than another', 8, 'STK', [limit(120), limit(110)], [0]],
   ['a profit of a purchase that is gone, beside a bid', 0, 'STK', [bid, limit(110, { entryHasEnded: true, opensPosition: false })], [1]],
+  ['its profit once all waits to be sold, beside a bid', 5, 'STK', [saleAtOpen, limit(110, { entryHasEnded: true }), bid], [1]],
+  ['the same once as much waits to be bought', 5, 'STK', [saleAtOpen, limit(110, { entryHasEnded: true }), purchaseAtOpen], []],
+  ['a sale that waits for what is gone, beside a purchase', 0, 'STK', [saleAtOpen, purchaseAtOpen], [0]],
   ['the upper orders of a range, which are for more than the lower one', 0, 'CRYPTO_PERP', [bid, limit(110), limit(112)], []],
   ['the stop for coins that are yet to be bought', 0, 'CRYPTO', [bid, { ...stopAt(90), keepsNothing: true }], []],
   ['the stop for coins that a profit keeps', 5, 'CRYPTO', [limit(110), { ...stopAt(90), keepsNothing: true }], [1]],

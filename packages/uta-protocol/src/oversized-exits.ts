@@ -157,8 +157,19 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(turns: readonly Turn<O>[]
   return rest.gt(0) ? tooLarge.map(({ group, room }) => ({ group, room: Decimal.min(room, rest) })) : tooLarge;
 }
 
-const exitsWithoutRoom = <O extends AnyOpenOrder>(exits: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] =>
-  waysOf(exits, entries, exits[0]!.order).flatMap(({ turns, planned }) => exitsFindingTooLittle(turns, held, planned));
+/** What waits for the market to open trades before a price comes to the others: it sells what is held now, and what it buys is there for them. */
+function exitsWithoutRoom<O extends AnyOpenOrder>(exits: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] {
+  const { atOpen: exitsAtOpen = [], later: laterExits = [] } = Object.groupBy(exits, whenTraded);
+  const { atOpen: entriesAtOpen = [], later: laterEntries = [] } = Object.groupBy(entries, whenTraded);
+  const heldThen = held.sub(unfilledSumOfGroups(exitsAtOpen)).add(unfilledSumOfGroups(entriesAtOpen));
+  const ways = waysOf(laterExits, laterEntries, exits[0]!.order);
+  return [
+    ...exitsFindingTooLittle(inTurn(exitsAtOpen, [], 1), held),
+    ...ways.flatMap(({ turns, planned }) => exitsFindingTooLittle(turns, heldThen, planned)),
+  ];
+}
+
+const whenTraded = ({ order }: AnyOpenOrder) => (isAtMarket(order) ? 'atOpen' : 'later');
 
 /** What was held, and the orders as they were for it, before a plan changed any of that. */
 export interface HeldBefore {
