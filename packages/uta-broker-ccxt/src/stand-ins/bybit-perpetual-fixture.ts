@@ -57,9 +57,11 @@ export function bybitPerpetual() {
   }
 
   function setPrice(to: number): void {
+    const before = price;
     price = new Decimal(to);
     for (const order of book.openOrders()) if (!waitsForPrice(order)) match(order);
-    for (const order of book.openOrders()) {
+    const placeOnWay = ({ triggerPrice = '0' }: BookOrder) => before.sub(triggerPrice).abs().toNumber();
+    for (const order of book.openOrders().toSorted((one, other) => placeOnWay(one) - placeOnWay(other))) {
       if (!waitsForPrice(order) || !isReached(order.triggerPrice!, order.words?.['triggerDirection'])) continue;
       order.wasSetOff = true;
       for (const exit of exits.find((pair) => pair.includes(order)) ?? []) if (exit !== order) book.cancel(exit.id);

@@ -124,6 +124,19 @@ const act = fc.oneof(
 );
 type Act = typeof act extends fc.Arbitrary<infer Step> ? Step : never;
 
+/** Of the stops that the sale of a half leaves at Bybit, the price comes last to one that only reduces the position. */
+const stopsInTurn = (
+  [
+    ['SELL', 'STP', 2, false],
+    ['BUY', 'MKT', 3, false],
+    ['SELL', 'STP', 4, false],
+    ['BUY', 'MKT', 2, true],
+  ] as const
+).map(([action, orderType, totalQuantity, hasExits]): Act => ({
+  do: 'place',
+  order: { action, orderType, totalQuantity, at: 85, hasExits },
+}));
+
 async function send({ account }: Venue) {
   return account.push(account.commit('test').hash);
 }
@@ -272,7 +285,10 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
       expect({ sizes, turned }).toEqual({ sizes, turned: [] });
       if (!isHalf && sizes.some((size) => size !== 0)) expect(warnings).toMatch(/open (?:the position anew|a new one)/);
     }),
-    { numRuns: Number(process.env['CLOSE_RUNS'] ?? 15) },
+    {
+      numRuns: Number(process.env['CLOSE_RUNS'] ?? 15),
+      examples: [[{ steps: stopsInTurn, isClosed: false, isOwner: true, isHalf: true, meanwhile: undefined, moves: [50, 150] }]],
+    },
   );
 });
 
