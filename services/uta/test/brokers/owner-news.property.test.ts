@@ -141,8 +141,9 @@ class Trial {
     }
     const position = book.positions.get(conId);
     if (one.do === 'phone' && position) {
-      position.size = new Decimal(position.size.mul(one.left).toFixed(0));
-      if (one.left === 0) book.positions.delete(conId);
+      const size = position.size.mul(one.left).trunc(); // of a single share nothing is left
+      if (size.isZero()) book.positions.delete(conId);
+      else position.size = size;
       this.wasOnPhone = true;
     }
   }
