@@ -102,7 +102,7 @@ class Trial {
     const isTooMuch = (orders: GatewayBookOrder[]) =>
       sizeOf(orders.filter(isForMarket)) > held ||
       sizeOf(orders.filter((one) => one.parent > 0 || isForMarket(one))) > heldAtOpen ||
-      sizeOf(orders) > held + sizeOf(this.plainEntries());
+      (orders.length > 0 && sizeOf(orders) > this.held + sizeOf(this.plainEntries())); // what was turned round is bought back first
     const isKindTooMuch = ['STP', 'LMT'].some((kind) => isTooMuch(exits.filter((one) => one.type === kind || isForMarket(one))));
     const { isPartlyFilled } = this;
     const guarded = sizeOf(exits.filter((one) => isStop(one) || isForMarket(one))); // what waits for the open needs no stop
