@@ -44,7 +44,7 @@ test('an agent prepares an order, the owner pushes it, the agent sees what becam
       order: { action: 'BUY', orderType: 'LMT', totalQuantity: '5', lmtPrice: '95', tif: 'DAY' },
     },
     ownerReads: ['Buy 5 AAPL (share, USD) at 95 USD or less, valid until the close'],
-    comesTo: ['Up to 475.00 USD', 'Cash after it 99525.00 USD, now 100000.00', 'Share of this account 0.5% after this order'],
+    comesTo: ['Up to 475.00 USD', 'Cash after it 99525.00 USD, now 100000.00', 'Position compared to this account: 0.5% after this order'],
   });
   expect(await call('tradingPush')).toMatchObject({ error: /NOT committed yet/, uncommitted: [{ source: 'paper', staged: [{}] }] });
   const { committed, nextStep } = await call('placeOrder', { ...buy, commitMessage: 'Entry' });

@@ -185,19 +185,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the same beside the limit',
     [placing('BUY', 5000)],
     { percent: 25 },
-    'Share of this account 5000.0% after this order, over your limit of 25.0%',
+    'Position compared to this account: 5000.0% after this order, over your limit of 25.0%',
   ],
   [
     'a little more than the limit',
     [placing('BUY', 25, { lmtPrice: '100.1', orderType: 'LMT' })],
     { percent: 25 },
-    'Share of this account 25.1% after this order, over your limit of 25.0%',
+    'Position compared to this account: 25.1% after this order, over your limit of 25.0%',
   ],
   [
     'a purchase beside one that waits',
     [placing('BUY', 1)],
     { orders: [waitingOrder('1', 'BUY', 1, limit(100))] },
-    /^Share of this account \d+\.0% at worst, with orders that wait$/,
+    /^Position compared to this account: \d+\.0% at worst, with orders that wait$/,
   ],
   [
     'a stop that follows the price',
@@ -1040,7 +1040,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the stop of a plan, which leaves nothing of it',
     [placing('SELL', 5, stop(90), perpetual)],
     { orders: [perpetualBid] },
-    /^Share of this account/,
+    /^Position compared to this account/,
     'missing',
   ],
   [
@@ -1476,7 +1476,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a change of an order that has filled meanwhile',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '20' } }],
     { held: [holding(10)], orders: [waitingOrder('1', 'BUY', 10, limit(90), { orderState: { status: 'Filled' } })] },
-    /^(?:Up to|About|Share of)/,
+    /^(?:Up to|About|Position compared)/,
     'missing',
   ],
   ...[
@@ -1486,23 +1486,33 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the share of a position that a stop ends, which is short',
     [placing('BUY', 5, stop(120), perpetual)],
     account,
-    /^Share of/,
+    /^Position compared/,
     'missing',
   ]),
   [
     'that of one which it opens',
     [placing('BUY', 5, stop(120), perpetual)],
     { orders: [waitingOrder('1', 'SELL', 5, limit(130), { contract: perpetual })] },
-    /^Share of/,
+    /^Position compared/,
   ],
   [
     'the share of a position that a stop turns round',
     [placing('BUY', 20, stop(120), perpetual)],
     { held: [{ ...holding(10, 'short'), contract: perpetual }] },
-    'Share of this account 10.0% → 12.0% after this order',
+    'Position compared to this account: 10.0% → 12.0% after this order',
   ],
-  ['the share of coins that are bought for a sum of money', [buyingFor('1000')], {}, 'Share of this account 10.0% after this order'],
-  ['that of shares that are bought once the price falls', [placing('BUY', 5, { orderType: 'MIT', auxPrice: '95' })], {}, /^Share of/],
+  [
+    'the share of coins that are bought for a sum of money',
+    [buyingFor('1000')],
+    {},
+    'Position compared to this account: 10.0% after this order',
+  ],
+  [
+    'that of shares that are bought once the price falls',
+    [placing('BUY', 5, { orderType: 'MIT', auxPrice: '95' })],
+    {},
+    /^Position compared/,
+  ],
   [
     'a perpetual that is sold short once the price rises',
     [placing('SELL', 5, { orderType: 'MIT', auxPrice: '105' }, perpetual)],
@@ -1580,7 +1590,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
         /^Depending on what came of AAPL put 110 1970-01-01, .* deliver 100 /,
       ],
       ['call', 'a call that takes what was for another one', [ended(option('C', 110), 2)], /^In all, you may have to deliver 200 AAPL/],
-      ['put', 'one that has ended worthless', [ended(option('P', 80), 0)], /^Share of this account 90\.0% after/],
+      ['put', 'one that has ended worthless', [ended(option('P', 80), 0)], /^Position compared to this account: 90\.0% after/],
       ['put', 'one that may bring its shares yet', [ended(option('P', 80), 2)], /^In all, you may have to buy 200 AAPL/],
     ] as const
   ).map(([next, name, held, line, ...isMissing]): [string, object[], Account, RegExp, 'missing'?] => [
@@ -1612,13 +1622,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'shares that are bought back beneath a written call',
     [placing('BUY', 100)],
     { held: [heldOption(1, call, 'short')], percent: 25 },
-    'Share of this account 190.0% → 100.0% after this order, written options counted at what they may cost, your limit 25.0%',
+    'Position compared to this account: 190.0% → 100.0% after this order, written options counted at what they may cost, your limit 25.0%',
   ],
   [
     'more shares beside a written call that others cover: that one counts nothing',
     [placing('BUY', 10)],
     { held: [holding(100), heldOption(1, call, 'short')] },
-    /^Share of this account .* after this order$/,
+    /^Position compared to this account: .* after this order$/,
   ],
   ['a call that is written at a limit', [placing('SELL', 1, limit(2), call)], { held: [holding(100)] }, 'At least 200.00 USD'],
   [
@@ -1969,7 +1979,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put that is covered by the better of two',
     [placing('SELL', 3, {}, option('P', 80))],
     { held: [heldOption(3, option('P', 10)), heldOption(3, put)], percent: 60 },
-    /Share of this account|you may have to|limit/i,
+    /Position compared to this account|you may have to|limit/i,
     'missing',
   ],
   [
@@ -2062,7 +2072,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'its size, which is its strike at worst',
     [placing('SELL', 1, {}, put)],
     { last: '15', percent: 90 },
-    'Share of this account 90.0% after this order, written options counted at what they may cost, your limit 90.0%',
+    'Position compared to this account: 90.0% after this order, written options counted at what they may cost, your limit 90.0%',
   ],
   [
     'a put that is written in the place of shares past the limit',

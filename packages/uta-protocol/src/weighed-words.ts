@@ -142,7 +142,7 @@ export function moneyWords({ total, cash, share, pricesUsed }: Weighed, formats:
   const lines = [
     total && capitalize(totalWords(total, formats)) + age,
     cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}${total ? '' : age}`,
-    of && `Share of this account ${of.size} ${of.terms.join(', ')}`,
+    of && `Position compared to this account: ${of.size} ${of.terms.join(', ')}`,
   ];
   return lines.filter((line) => line !== undefined);
 }

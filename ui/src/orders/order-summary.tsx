@@ -226,7 +226,7 @@ function Share({ of }: { of: NonNullable<Weighed['share']> }) {
   const widthOf = (share: number) => `${(share / whole) * 100}%`;
   return (
     <div class="whole">
-      <dt>Share of this account</dt>
+      <dt>Position compared to this account</dt>
       <dd class="small">
         <div class="room" aria-hidden="true">
           <i style={{ width: widthOf(after) }} />
