@@ -50,6 +50,8 @@ export interface WordsContext {
   position?: PositionSize | null | undefined;
   /** Whether that is so only once the operations before this one are done. */
   isHeldLater?: boolean;
+  /** Written options of the same shares and kind that a purchase doesn't end, though its owner may mean one of them. */
+  writtenBeside?: readonly JsonForm<Contract>[];
   /** What has closed a position that isn't there any more: a sale or a purchase. */
   closedBy?: Side | undefined;
   /** The orders that wait at the broker. A new one may cancel some of them, or depend on one. */
@@ -126,7 +128,7 @@ export const shortOperationName = ({ deed, price, orderName }: OperationWords): 
   orderName && deed !== 'Cancel' ? `${deed} (${orderName})` : `${deed} ${orderName ?? price}`.trim();
 
 export function operationWords(operation: WordedOperation, context: WordsContext = {}): OperationWords {
-  const { order, position, openOrders = [], isReplaced, isPaper, formats = plainFormats } = context;
+  const { order, position, writtenBeside = [], openOrders = [], isReplaced, isPaper, formats = plainFormats } = context;
   const bare = { price: '', instrument: '', terms: [], isIncomplete: false };
   switch (operation.action) {
     case 'placeOrder': {
@@ -135,6 +137,10 @@ export function operationWords(operation: WordedOperation, context: WordsContext
       const close = closeBy(operation, position);
       const termsBeside = !close ? warningTerms : close.quantity ? sharingTerms : () => [];
       words.terms.push(...termsBeside(operation, context), ...limitNotes(operation));
+      if (writtenBeside.length > 0) {
+        const names = writtenBeside.map((contract) => instrumentWords(contract, formats).name).join(' and ');
+        words.terms.push({ name: 'ends', text: `none of your short ${names}` });
+      }
       if (isPaper && operation.order.cashQty !== undefined) {
         words.terms.push({ name: 'this', text: 'trades nothing: the paper account takes quantities only' });
       }

@@ -2063,6 +2063,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /: Unless the purchase beside it is filled, you may have to buy 400 AAPL for 34000.00 USD, however little they are worth then\.$/,
   ],
   [
+    'the put that a roll misses by its strike',
+    [placing('BUY', 2, limit(1), option('P', 85)), placing('SELL', 2, limit(3), option('P', 80))],
+    { held: [heldOption(2, put, 'short')], last: '2' },
+    /^Buy 2 AAPL put 85.*, ends none of your short AAPL put 90/,
+  ],
+  [
     'a limit for it, which the push asks again once that is filled',
     [placing('BUY', 1, limit(1), option('P', 80)), placing('SELL', 1, limit(3), put)],
     { last: '2', percent: 25 },
