@@ -98,6 +98,26 @@ test('the news are what was decided, what comes of it a day later, and no second
   ]);
 });
 
+test('what an order has sold is news where the broker could not change it any more', async () => {
+  const answers = ['1', '2'].map((orderId) => ({ success: true, orderId }));
+  const clock = manualClock(Date.parse('2030-01-01T10:00Z'));
+  const git = simulatedLedger(new MockBroker(), {}, { executeOperation: async () => answers.shift(), clock });
+  await pushAll(git, placeOperation('SELL', 1, 'AAPL', { orderType: 'STP', tif: 'GTC', auxPrice: new Decimal(90) }));
+  clock.set(7 * 86_400_000);
+  await pushAll(git, { action: 'modifyOrder', orderId: '1', changes: { auxPrice: new Decimal(95) } });
+  for (const [orderId, currentStatus] of [
+    ['2', 'rejected'],
+    ['1', 'filled'],
+  ] as const) {
+    await git.sync([{ orderId, symbol: 'AAPL', previousStatus: 'submitted', currentStatus }], lastKnownState([]));
+  }
+  expect(git.log({ onlyNews: true }).map(({ operations }) => operations[0]?.change)).toEqual([
+    expect.stringMatching(/^Sell 1 AAPL .* → filled$/),
+    expect.stringMatching(/^Change .* this change was not made/),
+    expect.stringMatching(/^Sell 1 AAPL .* → filled$/),
+  ]);
+});
+
 test.for([
   ['DAY', false, 'ended unfilled at the broker: the time for which it was valid is over', '', '2030-01-04T21:00Z'],
   ['DAY', false, 'cancelled', '', '2030-01-04T20:59Z'], // in the broker's app

@@ -652,7 +652,7 @@ export class LedgerOrders {
     const { changedFrom } = order;
     if (result.status === 'rejected' && changedFrom && statusOf(changedFrom) !== 'cancelled') {
       // The broker has taken the change and not made it. The order before it goes on, or had filled.
-      order.changedFrom = changedFrom.replacedBy = undefined;
+      order.changedFrom = changedFrom.replacedBy = changedFrom.changedBy = undefined;
       order.replacedBy = changedFrom;
       this.#follow(changedFrom);
     }

@@ -80,7 +80,7 @@ export interface OrderRecord {
   /** The commit that tells of it after all: the broker had turned it away, or ended it before it traded that much. */
   turnedUpIn?: GitCommit<WireOrder>;
   /** The newest commit that has changed it. */
-  changedBy?: GitCommit<WireOrder>;
+  changedBy?: GitCommit<WireOrder> | undefined;
   /** The commit with which a cancellation has gone out for it. */
   cancelledBy?: GitCommit<WireOrder> | undefined;
   /** Changes and cancellations whose answer was lost, until the broker tells more of the order. */
