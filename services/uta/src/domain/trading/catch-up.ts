@@ -31,6 +31,7 @@ export class CatchUp {
 
   /** `isCertain`: the account was read, and more looks would tell nothing else. */
   endPass(isCertain: boolean): void {
+    if (this.#since === undefined && this.isBehind) return; // the computer has slept meanwhile, and the answers may be from before
     if (!isCertain && this.#since !== undefined && this.#clock.elapsed() - this.#since < maxCatchUpMs) return;
     this.#passedAt = momentOf(this.#clock);
     this.#since = undefined;
