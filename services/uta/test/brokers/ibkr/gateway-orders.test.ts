@@ -837,6 +837,25 @@ test.for([
   },
 );
 
+test.for([
+  ['the put of four', ['ibkr|900003', callOptionId], ['ibkr|910020', nextCallId], [callOptionId, nextCallId]],
+  ['the call that was to pay for the put of shares', [callOptionId], ['ibkr|900003'], ['ibkr|900003']],
+] as const)('where %s is refused, what limits another loss is bought all the same', async ([, written, bought, submitted]) => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, push } = opened;
+  for (const id of [...written, ...bought]) await account.market.learnInstrument(id);
+  const placeOrder = account.broker.placeOrder.bind(account.broker);
+  account.broker.placeOrder = async () => {
+    account.broker.placeOrder = placeOrder;
+    return { success: false, error: 'The available funds are insufficient' };
+  };
+  for (const id of written) account.stagePlaceOrder(trade('SELL', id, '1'));
+  for (const id of bought) account.stagePlaceOrder(trade('BUY', id, '1'));
+  await push();
+  const positions = await account.reader.getPositions(undefined, { isFresh: true });
+  expect(positions.map(({ contract }) => contract.nerithId)).toEqual(submitted);
+});
+
 test('the option that is to limit the loss of a written one is bought unless it is sure that none is written', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, push } = opened;
