@@ -247,6 +247,26 @@ test('a written option that is worth nothing on its last day obliges to nothing,
   ]);
 });
 
+test('of two calls on the shares of one nobody is told any more once the first has ended worthless', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { clock, gateway } = opened;
+  clock.set(Date.UTC(2030, 0, 18, 20) - clock.now());
+  for (const [id, size] of [
+    [AAPL, 200],
+    [call, -1],
+    [laterCall, -1],
+  ] as const)
+    hold(opened, id, size);
+  await passMinutes(opened, 6);
+  hold(opened, AAPL, 100);
+  await passMinutes(opened, 6);
+  expect(toldBy(opened)).toEqual([[expect.stringMatching(/AAPL call 110 .* and AAPL call 500/), expect.anything()]]);
+  gateway.setPrice(call, 0);
+  clock.set(2 * 60 * 60_000);
+  await passMinutes(opened, 1);
+  expect(toldBy(opened)).toEqual([]);
+});
+
 test('a call that is assigned after its last day isn’t told to have lost its shares, though the broker lists it for longer than those, but next month’s is', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, clock, gateway } = opened;

@@ -270,7 +270,7 @@ export class LedgerReader {
     const priceOf = ({ nerithId = '' }: Partial<Contract>) =>
       (listed?.find(({ contract }) => contract.nerithId === nerithId) ?? this.toldPosition(nerithId))?.marketPrice;
     return this.history.lostCovers
-      .uncovered(listed)
+      .uncovered(listed, now)
       .filter(({ commit, waitsFor }) => waitsFor !== 'purchase' || commit.timestamp <= rollStart)
       .filter(({ contracts }) => !contracts.every((one) => isSettled(one, priceOf(one), now)))
       .map(({ commit: { hash, message, timestamp }, right, obligation, contracts, waitsFor }) => {

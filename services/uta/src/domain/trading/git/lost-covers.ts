@@ -92,12 +92,13 @@ export class LostCovers {
    * Options that have less cover than their owner knows, for as long as that is so. The ledger hears only after some minutes of shares that have come
    * without an order, as by an assignment, so what the broker has listed last counts, too.
    */
-  uncovered(listed?: readonly Position[]): UncoveredOptions[] {
+  uncovered(listed?: readonly Position[], now = 0): UncoveredOptions[] {
+    const obliging = (listed ?? []).filter(({ side, contract, marketPrice }) => side === 'long' || !isSettled(contract, marketPrice, now));
     return [...this.#covers.values()].flatMap(({ written: { symbol, right }, knownGap, knownToWrite, uncovered }) => {
       if (!uncovered || !listed || uncovered.waitsFor === 'sale') return uncovered ?? [];
       // Of one that is gone, as after an assignment, the ledger hears in some minutes, and then knows what is left without cover.
       const areListed = uncovered.contracts.every((one) => listed.some(({ contract }) => contract.nerithId === one.nerithId));
-      return areListed && obligationOf(listed, symbol, right).quantity.gt(knownGap.sub(knownToWrite)) ? uncovered : [];
+      return areListed && obligationOf(obliging, symbol, right).quantity.gt(knownGap.sub(knownToWrite)) ? uncovered : [];
     });
   }
 
