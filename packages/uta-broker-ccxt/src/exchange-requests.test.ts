@@ -243,6 +243,18 @@ test.for([
   expect(await place(spot, 'BUY', 'LMT', { totalQuantity: '1', lmtPrice: '90' })(broker)).toMatchObject({ orderId: '7@SOL/USDT' });
 });
 
+test('Bybit is asked at most fifty times within a second for what waits, also on the way to a sale', async () => {
+  const askedAt: number[] = [];
+  const { broker, clock } = await open('bybit', keys, (request) => {
+    if (request.url.pathname === '/v5/order/realtime') askedAt.push(clock.elapsed());
+    return bybitAnswer(request);
+  });
+  for (let look = 0; look < 20; look += 1) await broker.getOpenOrders!(broker.resolveNativeKey(perpetual));
+  const mostInSecond = Math.max(...askedAt.map((start) => askedAt.filter((at) => at >= start && at < start + 1000).length));
+  expect(mostInSecond).toBeGreaterThan(25);
+  expect(mostInSecond).toBeLessThanOrEqual(50);
+});
+
 test('an order at Bybit whose answer was lost is found among those that have ended', async () => {
   const { broker } = await open('bybit', keys, (request) => {
     const answer = bybitAnswer(request) as { result: { list: object[] } };

@@ -44,11 +44,14 @@ const watchedPriceOf = (stop: Order): string => {
   return triggerBy === 'MarkPrice' || triggerBy === 'IndexPrice' ? triggerBy : 'LastPrice';
 };
 
-/** Of each of these questions it takes fifty a second, by its documents; the library counts as if that were ten. */
+/**
+ * Of each of these questions it takes fifty within a second, by its documents; the library counts as if that were ten. After a quiet time half of them leave
+ * at once, and the others in the second after that.
+ */
 function countQuestions(exchange: Exchange): void {
   const costOf = exchange.calculateRateLimiterCost.bind(exchange);
   exchange.calculateRateLimiterCost = (api, method, path, params, config) =>
-    method === 'GET' && /^v5\/(order|execution|position)\//.test(path) ? 1 : costOf(api, method, path, params, config);
+    method === 'GET' && /^v5\/(order|execution|position)\//.test(path) ? 2 : costOf(api, method, path, params, config);
 }
 
 export const bybit: ExchangeFamily = {
