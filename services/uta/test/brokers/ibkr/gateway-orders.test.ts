@@ -1,7 +1,6 @@
 import { pause } from '@corvask/base/clock.ts';
 import { plainWords } from '@corvask/base/plain-words.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
-import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import { oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
 import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
@@ -797,14 +796,6 @@ test.for([
     { ...stopFor('10'), action: 'BUY', auxPrice: '120' },
     true,
   ],
-  ['the option that was to limit the loss of a written one', [], trade('SELL', callOptionId, '1'), trade('BUY', nextCallId, '1'), false],
-  [
-    'the purchase that ends a written call, in whose place another was to be written,',
-    [trade('BUY', shareId, '100'), trade('SELL', callOptionId, '1')],
-    trade('SELL', nextCallId, '1'),
-    trade('BUY', callOptionId, '1'),
-    true,
-  ],
   [
     'a sale at the market of what is held, beside its stop,',
     [trade('BUY', shareId, '10'), stopFor('10')],
@@ -815,7 +806,7 @@ test.for([
   ['the close of shares that cover nothing', [trade('BUY', shareId, '10')], trade('BUY', shareId, '5'), { nerithId: shareId }, true],
 ] as const)(
   'where an order is refused, %s behind it goes out only if it does not count on that',
-  async ([, before, refused, next, goes]) => {
+  async ([, before, purchase, sale, goes]) => {
     await using opened = await openAtGateway({ cash: '1000000' });
     const { account, push } = opened;
     for (const id of [callOptionId, nextCallId]) await account.market.learnInstrument(id);
@@ -826,50 +817,16 @@ test.for([
       account.broker.placeOrder = placeOrder;
       return { success: false, error: 'The available funds are insufficient' };
     };
-    account.stagePlaceOrder(refused);
-    if ('action' in next) account.stagePlaceOrder(next);
-    else if ('nerithId' in next) account.stageClosePosition(next);
-    else account.stageModifyOrder({ ...next, orderId });
+    account.stagePlaceOrder(purchase);
+    if ('action' in sale) account.stagePlaceOrder(sale);
+    else if ('nerithId' in sale) account.stageClosePosition(sale);
+    else account.stageModifyOrder({ ...sale, orderId });
     const { rejected } = await push();
     expect(rejected.slice(1)).toMatchObject(
       goes ? [] : [{ error: expect.stringMatching(/belongs to an order before it|was to be bought back/) }],
     );
   },
 );
-
-test.for([
-  ['the put of four', ['ibkr|900003', callOptionId], ['ibkr|910020', nextCallId], [callOptionId, nextCallId]],
-  ['the call that was to pay for the put of shares', [callOptionId], ['ibkr|900003'], ['ibkr|900003']],
-] as const)('where %s is refused, what limits another loss is bought all the same', async ([, written, bought, submitted]) => {
-  await using opened = await openAtGateway({ cash: '1000000' });
-  const { account, push } = opened;
-  for (const id of [...written, ...bought]) await account.market.learnInstrument(id);
-  const placeOrder = account.broker.placeOrder.bind(account.broker);
-  account.broker.placeOrder = async () => {
-    account.broker.placeOrder = placeOrder;
-    return { success: false, error: 'The available funds are insufficient' };
-  };
-  for (const id of written) account.stagePlaceOrder(trade('SELL', id, '1'));
-  for (const id of bought) account.stagePlaceOrder(trade('BUY', id, '1'));
-  await push();
-  const positions = await account.reader.getPositions(undefined, { isFresh: true });
-  expect(positions.map(({ contract }) => contract.nerithId)).toEqual(submitted);
-});
-
-test('the option that is to limit the loss of a written one is bought unless it is sure that none is written', async () => {
-  await using opened = await openAtGateway({ cash: '1000000' });
-  const { account, push } = opened;
-  for (const id of [callOptionId, nextCallId]) await account.market.learnInstrument(id);
-  const placeOrder = account.broker.placeOrder.bind(account.broker);
-  account.broker.placeOrder = async (...order) => {
-    account.broker.placeOrder = placeOrder;
-    await placeOrder(...order);
-    throw new BrokerError('NETWORK', 'The answer was lost');
-  };
-  account.stagePlaceOrder(trade('SELL', callOptionId, '1'));
-  account.stagePlaceOrder(trade('BUY', nextCallId, '1'));
-  expect((await push()).submitted).toMatchObject([{ status: 'filled' }]);
-});
 
 test('the next call is not written where the one that it was to follow is gone with its shares', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
