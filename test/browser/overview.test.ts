@@ -43,6 +43,8 @@ browserTest('new reports are one thing that waits, and those of one conversation
   expect(await page.getByText('Nothing waits for you').count()).toBe(0);
   answer.resolve();
   await page.getByText('Practice is being read again').waitFor();
+  await page.getByText('Nothing so far').waitFor();
+  await pictured(page, 'overview-behind');
   expect(await page.getByText(/Nothing waits for you|all accounts answer/).count()).toBe(0);
   isBehind = false;
   await page.getByText('Nothing waits for you').waitFor();
