@@ -34,7 +34,9 @@ export function ledgerRoutes(context: UTARouteContext) {
     .post('/uta/:id/sync', async (c) => {
       const uta = account(c);
       const { delayMs, maxListAgeMs } = syncOptionsSchema.parse(await readFields(c));
-      return answerOrFail(500, () => uta.orderSync.syncWithUnanswered({ delayMs, maxListAgeMs }));
+      // Who names an age asks every few seconds. Where answers were lost, each look for their orders would take what a sale needs.
+      const sync = () => (maxListAgeMs > 0 ? uta.orderSync.sync({ maxListAgeMs }) : uta.orderSync.syncWithUnanswered(delayMs));
+      return answerOrFail(500, sync);
     })
     .post('/uta/:id/simulate-price', async (c) => {
       const uta = account(c);

@@ -85,6 +85,24 @@ test('what the owner approves right before his computer sleeps is not sent when 
   expect(await broker.getPositions()).toHaveLength(1);
 });
 
+test('a card that asks every two seconds what has become of its order has none looked for whose answer was lost', async () => {
+  const broker = new MockBroker({ id: 'sim' });
+  const findSentOrder = vi.fn(() => Promise.resolve([]));
+  Object.assign(broker, { findSentOrder });
+  await using opened = await openApp([broker]);
+  vi.spyOn(broker, 'placeOrder').mockRejectedValueOnce(new BrokerError('NETWORK', 'The answer was lost'));
+  await opened.call('POST', 'trading/uta/sim/wallet/place-order', buy);
+  await eventually(() => expect(findSentOrder).toHaveBeenCalled());
+  findSentOrder.mockClear();
+  for (const [asked, looks] of [
+    [{ maxListAgeMs: 1000 }, 0],
+    [{}, 1],
+  ] as const) {
+    expect(await opened.call('POST', 'trading/uta/sim/sync', asked)).toMatchObject([200, { updatedCount: 0 }]);
+    expect(findSentOrder).toHaveBeenCalledTimes(looks);
+  }
+});
+
 test('an order of the owner that is asked for again tells what became of it, although it has ended the position', async () => {
   await using opened = await openApp([new MockBroker({ id: 'sim' })]);
   const send = (act: string, order: object) => opened.call('POST', `trading/uta/sim/wallet/${act}`, order);

@@ -142,9 +142,9 @@ export class OrderSync {
   }
 
   /** `sync` at the request of the owner or an agent: it looks for orders whose answer was lost, too. */
-  async syncWithUnanswered(options: Parameters<OrderSync['sync']>[0] = {}): Promise<SyncResult> {
+  async syncWithUnanswered(delayMs = 0): Promise<SyncResult> {
     if (findableOrders(this.#options).length > 0) await this.observeExternalOrders().catch(() => undefined); // looked for again later
-    return this.sync(options);
+    return this.sync({ delayMs });
   }
 
   /** Some brokers don't name the exits of an order: they are among what waits for the same instrument. */
