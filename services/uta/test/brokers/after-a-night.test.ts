@@ -19,7 +19,14 @@ interface Night {
   name: string;
   happens?: (okx: Awaited<ReturnType<typeof openAtOkx>>['okx']) => void;
   told?: string[];
+  /** For so long after it has woken, the computer has no network. */
+  offlineMs?: number;
 }
+
+const closeInApp: Night['happens'] = ({ positions, algos }) => {
+  positions.clear();
+  for (const algo of algos) algo.state = 'canceled';
+};
 
 test.for<Night>([
   { name: 'nothing has happened' },
@@ -32,14 +39,8 @@ test.for<Night>([
     },
     told: ['positionChanged'],
   },
-  {
-    name: 'the position was closed in the app',
-    happens: ({ positions, algos }) => {
-      positions.clear();
-      for (const algo of algos) algo.state = 'canceled';
-    },
-    told: ['positionChanged'],
-  },
+  { name: 'the position was closed in the app', happens: closeInApp, told: ['positionChanged'] },
+  { name: 'so it was, and there is no network for minutes', happens: closeInApp, told: ['positionChanged'], offlineMs: 4 * 60_000 },
   { name: 'the price has jumped past a stop and its limit', happens: (okx) => okx.setPrice(instId, 45_000), told: ['stopPassed'] },
 ])('after a night nothing is called well before it is known, and what is wrong is told within seconds: $name', async (row) => {
   await using home = await tempHome();
@@ -72,10 +73,19 @@ test.for<Night>([
   row.happens?.(okx);
   clock.set(night);
   const looks = [await look()];
-  for (let passed = 0; passed < 15_000; passed += 3000) {
-    await pause(3000, clock);
-    looks.push(await look());
+  const lookFor = async (ms: number) => {
+    for (let passed = 0; passed < ms; passed += 3000) {
+      await pause(3000, clock);
+      looks.push(await look());
+    }
+  };
+  if (row.offlineMs) {
+    okx.fail({ request: /./, act: 'away', times: Infinity });
+    await lookFor(row.offlineMs);
+    okx.heal();
+    await lookFor(90_000); // it is tried again within a minute
   }
+  await lookFor(15_000);
   await poller.stop();
   expect(looks[0]).toEqual({ isBehind: true });
   expect(looks.at(-1)).toEqual({ told: row.told });

@@ -25,6 +25,11 @@ export class CatchUp {
     return this.#since !== undefined || ageOf(this.#passedAt, this.#clock) > gapMs;
   }
 
+  /** The broker answers again: the passes before that have read nothing. */
+  noteReached(): void {
+    this.#since = undefined;
+  }
+
   beginPass(): void {
     if (this.isBehind) this.#since ??= this.#clock.elapsed();
   }

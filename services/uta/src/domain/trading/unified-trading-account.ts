@@ -240,7 +240,10 @@ export class UnifiedTradingAccount {
         options.onHealthChange?.(this.id, health);
         if (health.status === 'healthy') this.orderSync.followUp();
       },
-      onReached: () => this.subAccounts.list().catch(() => undefined), // asked again when it is needed
+      onReached: () => {
+        this.catchUp.noteReached();
+        return this.subAccounts.list().catch(() => undefined); // asked again when it is needed
+      },
     });
 
     this.catchUp = new CatchUp(clock);
