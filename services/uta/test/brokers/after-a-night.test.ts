@@ -21,6 +21,8 @@ interface Night {
   told?: string[];
   /** For so long after it has woken, the computer has no network. */
   offlineMs?: number;
+  /** It falls asleep while it waits for the answer that tells what is held. */
+  isAsking?: true;
 }
 
 const closeInApp: Night['happens'] = ({ positions, algos }) => {
@@ -40,6 +42,7 @@ test.for<Night>([
     told: ['positionChanged'],
   },
   { name: 'the position was closed in the app', happens: closeInApp, told: ['positionChanged'] },
+  { name: 'so it was, and an answer of the evening comes first', happens: closeInApp, told: ['positionChanged'], isAsking: true },
   { name: 'so it was, and there is no network for minutes', happens: closeInApp, told: ['positionChanged'], offlineMs: 4 * 60_000 },
   { name: 'the price has jumped past a stop and its limit', happens: (okx) => okx.setPrice(instId, 45_000), told: ['stopPassed'] },
 ])('after a night nothing is called well before it is known, and what is wrong is told within seconds: $name', async (row) => {
@@ -70,8 +73,15 @@ test.for<Night>([
     return { isBehind, told: refused?.flatMap(({ outcomes = [] }) => outcomes) };
   };
   expect(await look()).toEqual({});
+  const waking = Promise.withResolvers<void>();
+  if (row.isAsking) {
+    okx.delayAnswer(/account\/positions/, waking.promise);
+    const { length } = okx.requests;
+    while (!okx.requests.slice(length).some((request) => request.includes('account/positions'))) await pause(1000, clock);
+  }
   row.happens?.(okx);
   clock.set(night);
+  waking.resolve();
   const looks = [await look()];
   const lookFor = async (ms: number) => {
     for (let passed = 0; passed < ms; passed += 3000) {

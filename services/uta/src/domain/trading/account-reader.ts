@@ -77,8 +77,8 @@ export const withoutRepeated = (orders: readonly OpenOrder[]): OpenOrder[] => [
 export class AccountReader {
   readonly wallet: WalletPositions;
   readonly #changes: PositionChanges;
-  /** When all positions were asked for last, and what was held. */
-  #positionsToldAt: Moment = { now: -Infinity, elapsed: -Infinity };
+  /** When all positions were asked for that were told last, and what was held. */
+  #positionsAskedAt: Moment = { now: -Infinity, elapsed: -Infinity };
   #lastSizes: string | undefined;
   /** What the broker has told last of all the account, for while it is silent. */
   lastTold: { at: string; account: AccountInfo; positions: readonly Position[] } | undefined;
@@ -145,15 +145,16 @@ export class AccountReader {
   }
 
   async #readPositions(subAccountId: string | undefined): Promise<Position[]> {
-    const { broker, git, connection } = this.#options;
+    const { broker, git, connection, clock } = this.#options;
     this.#answers.delete(`account ${subAccountId}`); // it tells what the positions had gained before
     const commitsBefore = git.commitCount;
+    const askedAt = momentOf(clock); // the computer may sleep until the answer comes
     const read = () => broker.getPositions(subAccountId);
     const positions = await (connection.answersWithoutAccount ? read() : this.#callForSubAccount(subAccountId, read));
     const isWhole = subAccountId === undefined;
     const isCurrent = () => isWhole && !git.inflightWrite && git.commitCount === commitsBefore;
     if (isWhole) {
-      this.#positionsToldAt = momentOf(this.#options.clock);
+      this.#positionsAskedAt = askedAt;
       const sizes = sizesName(positions);
       if (sizes !== this.#lastSizes) this.#forgetOrders();
       this.#lastSizes = sizes;
@@ -182,7 +183,7 @@ export class AccountReader {
     const isWatched = isForStops || this.#changes.holdsDerivatives;
     const isAwaited = this.isInDoubt && this.#options.catchUp.isBehind;
     const pauseMs = isAwaited ? catchUpEveryMs : isWatched ? watchEveryMs : isUndecided ? lookAgainAfterMs : lookAfterMs;
-    if (ageOf(this.#positionsToldAt, this.#options.clock) < pauseMs) return;
+    if (ageOf(this.#positionsAskedAt, this.#options.clock) < pauseMs) return;
     await this.getPositions(undefined, { isFresh: true });
     // A stop that its owner has set in the broker's app is known by its order before it ends the position: afterwards nobody could tell it from a liquidation.
     if (this.#changes.holdsDerivatives) await this.listOpenOrders();
