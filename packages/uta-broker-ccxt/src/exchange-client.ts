@@ -247,12 +247,17 @@ export class ExchangeClient {
       const isSigned = api.some((name) => /private/i.test(name));
       const takeTurn = this.#paces.of(`${method} ${path}`, isSigned);
       await takeTurn(cost, false, sending ? 'change' : question);
-      const sendRequest = () => {
+      const sendRequest = async () => {
         if (sending) {
           noteChange();
           sending.requestCount += 1;
         }
-        return send(path, api, method, params, config);
+        try {
+          return await send(path, api, method, params, config);
+        } catch (error) {
+          if (!sending && isTooManyRequests(error)) takeTurn.noteTooMany();
+          throw error;
+        }
       };
       return family.numbersRequests && isSigned ? inTurn(sendRequest, sending !== undefined) : sendRequest();
     };
@@ -279,7 +284,6 @@ export class ExchangeClient {
   async #ask<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask().catch(async (error: unknown) => {
-        if (isTooManyRequests(error)) this.#paces.noteTooMany();
         if (isClockError(error)) await this.measureClock();
         else if (!isTooManyRequests(error) || this.#orderContext.getStore()) throw error;
         return ask();

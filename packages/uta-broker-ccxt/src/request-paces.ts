@@ -4,11 +4,14 @@ import type { ExchangeFamily } from './exchange-family.ts';
 
 /** What other questions leave to orders, of the requests that an exchange takes. */
 const shareForOrders = 0.4;
+/** Who counts by address, counts the requests of a second or two. */
+const countedMs = 1000;
 
 /** A pace for all that the exchange counts together. An order is in a hurry with each of them, but for what is asked without a key. */
 export function requestPaces(family: ExchangeFamily, msPerRequest: number, clock: Clock) {
   const credit = family.savedRequestsMs ?? Math.max(1000, 5 * msPerRequest);
-  const createPace = () => requestPace({ msPerRequest, clock, credit, shareForOrders });
+  const refusesForMs = family.countsAddressesApart ? countedMs : 0;
+  const createPace = () => requestPace({ msPerRequest, clock, credit, shareForOrders, refusesForMs });
   const usualPace = createPace();
   const publicPace = family.countsPublicApart ? createPace() : usualPace;
   const paces = new Map([['', usualPace]]);
@@ -26,6 +29,5 @@ export function requestPaces(family: ExchangeFamily, msPerRequest: number, clock
     hurry: () => paces.forEach((pace) => pace.hurry()),
     endHurry: () => paces.forEach((pace) => pace.endHurry()),
     saveForSale: () => Promise.all([...paces.values()].map((pace) => pace.saveForSale())),
-    noteTooMany: () => paces.forEach((pace) => pace.noteTooMany()),
   };
 }

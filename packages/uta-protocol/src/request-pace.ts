@@ -7,6 +7,8 @@ interface PaceOptions {
   credit?: number;
   /** What other questions leave to orders, of the credit and of the requests afterwards. */
   shareForOrders?: number;
+  /** For so long it takes no more after one that was too many. */
+  refusesForMs?: number;
 }
 
 /** What goes first when requests have to wait. */
@@ -30,7 +32,13 @@ const shareForSale = 1 / 3;
  * Keeps an account's requests below the limit of its broker. The libraries' own queues give no credit for quiet times, let an order wait
  * behind every question, and stand still when the clock is set back.
  */
-export function requestPace({ msPerRequest, clock, credit = Math.max(1000, 5 * msPerRequest), shareForOrders = 0 }: PaceOptions) {
+export function requestPace({
+  msPerRequest,
+  clock,
+  credit = Math.max(1000, 5 * msPerRequest),
+  shareForOrders = 0,
+  refusesForMs = 0,
+}: PaceOptions) {
   const share = 1 - shareForOrders;
   const saleMs = credit * shareForSale;
   /** What may be asked at once by questions that are for no order. */
@@ -105,7 +113,7 @@ export function requestPace({ msPerRequest, clock, credit = Math.max(1000, 5 * m
     /** The broker has refused one that was too many: other programs may have asked it, too. */
     noteTooMany() {
       count();
-      saved = Math.min(saved, 0);
+      saved = Math.min(saved, -refusesForMs);
     },
   });
 }
