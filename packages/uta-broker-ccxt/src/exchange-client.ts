@@ -278,14 +278,13 @@ export class ExchangeClient {
 
   /**
    * Asks, and once more after a clock error: a computer that has slept has another time than the exchange. Also where the exchange has had too
-   * many requests, such as from another program of the owner: the second one waits until it takes some again. What is asked for an order is
-   * repeated with all that belongs to it.
+   * many requests, such as from another program of the owner: the second one waits until it takes some again.
    */
   async #ask<T>(ask: () => Promise<T>): Promise<T> {
     try {
       return await ask().catch(async (error: unknown) => {
         if (isClockError(error)) await this.measureClock();
-        else if (!isTooManyRequests(error) || this.#orderContext.getStore()) throw error;
+        else if (!isTooManyRequests(error)) throw error;
         return ask();
       });
     } catch (error) {

@@ -16,7 +16,7 @@ test('after one request too many its address is asked again once it takes more, 
       return clock.elapsed() < refusedAt + 1000 ? { retCode: 10_006, retMsg: 'Too many visits!', result: {} } : bybitAnswer(request);
     },
   });
-  const listing = broker.getOpenOrders!();
+  const listing = broker.getOpenOrders!(broker.resolveNativeKey('SOL/USDT')); // as beside an order
   await broker.getPositions();
   expect(clock.elapsed() - (refusedAt ?? NaN)).toBeLessThan(500);
   expect(await listing).not.toEqual([]);
