@@ -297,6 +297,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     setPrice: book.setPrice,
     /** As in the exchange's own app. */
     place: (fields: Fields) => book.place(fields),
+    placeAlgo: book.placeAlgo,
     fill: book.fill,
     /** Sets the exchange's clock against that of this machine. */
     setAhead: (ms: number) => void (ahead = ms),

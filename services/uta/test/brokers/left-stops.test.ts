@@ -877,6 +877,22 @@ test('the stop of a bid that has filled a part is no news, and one that was left
   expect(await tooLarge()).toBe(1);
 });
 
+test('a stop that came with a purchase in the exchange’s app is told once it is for too much, also where it was moved here at once', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  const instId = 'SOL-USDT-SWAP';
+  okx.place({ instId, ordType: 'market', side: 'buy', sz: '10' });
+  okx.placeAlgo({ instId, ordType: 'oco', side: 'sell', sz: '10', slTriggerPx: '80', slOrdPx: '-1', tpTriggerPx: '150', tpOrdPx: '-1' });
+  const [stop] = await account.reader.getWaitingOrders();
+  account.stageModifyOrder({ orderId: stop!.orderId, auxPrice: '90' });
+  await push();
+  await passTime(opened, 1);
+  expect(outcomesOf(account)).toBeUndefined();
+  okx.place({ instId, ordType: 'market', side: 'sell', sz: '5' });
+  await passTime(opened, 2);
+  expect(outcomesOf(account)).toContain('stopTooLarge');
+});
+
 test.for(['a short position', 'shares from his phone'])(
   'a bid that its broker ends is told, also where %s came and went while it waited',
   async (what) => {

@@ -423,9 +423,11 @@ export class LedgerOrders {
       const held = this.#heldFor(one, commit);
       const entries = isAtMarket(one.order) ? [] : this.#entriesFor(one);
       const mayBeEither = mayOpen(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
+      // The position that an order from elsewhere has come with is told by the next commit that reads the account.
+      const isUntold = commit.repeatsState && one.record.origin?.isForeign;
       if (hasExits([], one)) one.record.isExit = false;
       else if (held.gt(0)) one.record.isExit = !isToTurn(one, held.add(unfilledSumOfGroups(entries)), commit);
-      else if (!mayBeEither) one.record.isExit = entries.length > 0 || this.#hadPosition(one, commit);
+      else if (!mayBeEither && !isUntold) one.record.isExit = entries.length > 0 || this.#hadPosition(one, commit);
     }
     const exits = this.waitingOrders().flatMap((record) => (record.isExit ? (this.#exitOf(record) ?? []) : []));
     for (const alike of Map.groupBy(exits, ({ kind }) => kind).values()) {
