@@ -147,7 +147,10 @@ test.for<[Row[], string]>([
     'Your 1 short SPX put 90 2030-01-18 is gone → Probably expired, or settled in money: the last day is over',
   ],
   [[[perpetual, -3, 1]], 'Your 3 short BTC-PERP perpetual are gone, and 1 BTC-PERP perpetual has come → No order from here has done that'],
-  [[[perpetual, -3, -1]], '2 of your 3 short BTC-PERP perpetual are gone → Closed elsewhere, or liquidated by the exchange'],
+  [
+    [[perpetual, -3, -1]],
+    '2 of your 3 short BTC-PERP perpetual are gone → Closed elsewhere, as by a stop of the exchange’s app, or liquidated',
+  ],
   [[[share, 0, 10, 80, 80]], '10 AAPL have come → Probably there all the time: the broker had left it out'],
   [[[share, 10, -5, 80, 90]], 'Your 10 AAPL are gone, and 5 short AAPL have come → No order from here has done that'],
   [

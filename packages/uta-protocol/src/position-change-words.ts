@@ -133,7 +133,9 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
     return `${isWithOptions ? 'Perhaps' : 'Probably'} the work of your own order, whose outcome the broker does not tell`;
   }
   if (contract.secType === 'CRYPTO_PERP' && goneAndCome(change).come.isZero())
-    return change.isAtLiquidation ? 'Probably liquidated by the exchange' : 'Closed elsewhere, or liquidated by the exchange';
+    return change.isAtLiquidation
+      ? 'Probably liquidated by the exchange'
+      : 'Closed elsewhere, as by a stop of the exchange’s app, or liquidated';
   const isAsBefore = before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter);
   if (isAsBefore && !isWithOptions) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;

@@ -380,7 +380,7 @@ test.for([
     await passMinutes(opened);
     const told = (size: string) => {
       const now = held === '0' ? '' : ` (you hold ${size} short now)`;
-      return `Your ${size} BTC/USDT:USDT perpetual are gone${now} → Closed elsewhere, or liquidated by the exchange`;
+      return `Your ${size} BTC/USDT:USDT perpetual are gone${now} → Closed elsewhere, as by a stop of the exchange’s app, or liquidated`;
     };
     expect(toldBy(account)).toEqual([[told('1008'), 'positionChanged']]);
     expect(account.git.status(formatsOf('en')).refused?.[0]?.operations).toEqual([told('1,008')]);
@@ -466,7 +466,7 @@ test.for<SaleAtOkx>([
     order: atLimit,
     price: 60_000,
     isOff: true,
-    told: 'Your 2 short BTC/USDT:USDT perpetual are gone → Closed elsewhere, or liquidated by the exchange',
+    told: 'Your 2 short BTC/USDT:USDT perpetual are gone → Closed elsewhere, as by a stop of the exchange’s app, or liquidated',
   },
 ])('who $what is told of no other position', async ({ isInApp, order, price, isOff, told }) => {
   await using opened = await openAtOkx({ cash: '1000000' });
@@ -749,7 +749,7 @@ test.for<NightAtBybit>([
     await push();
   }
   for (let rounds = 0; rounds < 2; rounds += 1) await passMinutes({ account, clock });
-  const told = 'Your 40 short SOL/USDT:USDT perpetual are gone → Closed elsewhere, or liquidated by the exchange';
+  const told = 'Your 40 short SOL/USDT:USDT perpetual are gone → Closed elsewhere, as by a stop of the exchange’s app, or liquidated';
   expect(toldBy(account)).toEqual(price ? undefined : [[told, 'positionChanged']]);
   const trades = account.git.tradeHistory().map((trade) => [tradeWords(trade), trade.quantity, trade.price]);
   const end = price ? ['Bought SOL/USDT:USDT', '40', '100'] : ['Short SOL/USDT:USDT gone', '40', undefined];
@@ -862,7 +862,7 @@ async function openAtExchanges(exchanges: ReturnType<typeof okxExchange>[]): Pro
   return { clock, createBroker, clear, [Symbol.asyncDispose]: async () => {} };
 }
 const atOkx = { preset: { presetId: 'ccxt-custom', presetConfig: { exchange: 'okx' } }, key: 'BTC/USDT:USDT', isReal: true } as const;
-const liquidated = 'Your 2 BTC/USDT:USDT perpetual are gone → Closed elsewhere, or liquidated by the exchange';
+const liquidated = 'Your 2 BTC/USDT:USDT perpetual are gone → Closed elsewhere, as by a stop of the exchange’s app, or liquidated';
 
 test.for<KeysCase>([
   {
