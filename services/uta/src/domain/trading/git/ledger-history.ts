@@ -70,7 +70,7 @@ export class LedgerHistory {
     if (isLeftExit && newest.status === 'rejected') return undefined; // there was nothing for it to end
     // That a stop could not come back yet is told by the commit that has lost it.
     if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;
-    if (newest.status !== 'unknown') return this.ledgerOrders.wasRepeated(operation, result) ? undefined : 'refused';
+    if (newest.status !== 'unknown') return this.ledgerOrders.wasRepeated(operation, result, commit) ? undefined : 'refused';
     return newest.isExpired ? 'expired' : 'unknown';
   }
 

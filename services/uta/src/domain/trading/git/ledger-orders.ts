@@ -162,10 +162,20 @@ export class LedgerOrders {
     return this.find(results[index]?.orderId ?? (operation && 'orderId' in operation ? operation.orderId : undefined));
   }
 
-  /** Whether a second try has done what was refused: who reads of the first alone takes that for what holds. */
-  wasRepeated(operation: Operation<WireOrder>, result: OperationResult): boolean {
+  /** Whether a second try has done what this commit was refused: who reads of the first alone takes that for what holds. */
+  wasRepeated(operation: Operation<WireOrder>, result: OperationResult, { timestamp }: GitCommit<WireOrder>): boolean {
     if (operation.action === 'cancelOrder') return false;
-    if (operation.action === 'modifyOrder') return showsChanges(this.find(this.newestId(operation.orderId))?.terms, operation.changes);
+    if (operation.action === 'modifyOrder') {
+      const { terms, changedBy } = this.find(this.newestId(operation.orderId)) ?? {};
+      const names = Object.keys(operation.changes);
+      // By then it may have been changed once more, or set off.
+      const isOfSame = (one: Operation<WireOrder>) =>
+        one.action === 'modifyOrder' && names.every((name) => Object.hasOwn(one.changes, name));
+      return (
+        showsChanges(terms, operation.changes) ||
+        (changedBy !== undefined && changedBy.timestamp >= timestamp && changedBy.operations.some(isOfSame))
+      );
+    }
     const order = this.#orderByResult.get(result);
     const { orderType, totalQuantity } = order?.terms?.order ?? {};
     const isAlike = ({ commit, terms }: OrderRecord) =>

@@ -549,13 +549,15 @@ test.for<[string, Operation]>([
   const answers = [
     { success: true, orderId: '1', orderState: { status: 'Submitted' } },
     { success: false, error: 'busy' },
-    { success: true, orderState: { status: operation.action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } },
   ];
-  const git = ledger({ executeOperation: async () => answers.shift() });
+  const made = { success: true, orderState: { status: operation.action === 'cancelOrder' ? 'Cancelled' : 'Submitted' } };
+  const git = ledger({ executeOperation: async () => answers.shift() ?? made });
   await pushAll(git, placeOperation('BUY', 1));
   await pushAll(git, operation);
   expect(git.status().refused).toMatchObject([{ outcomes: ['refused'] }]);
   await pushAll(git, operation);
+  expect(git.status().refused).toBeUndefined();
+  if (operation.action === 'modifyOrder') await pushAll(git, { ...operation, changes: { totalQuantity: new Decimal(3) } });
   expect(git.status().refused).toBeUndefined();
 });
 
