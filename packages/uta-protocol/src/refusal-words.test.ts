@@ -15,6 +15,14 @@ test('a sale that was not sent is named before what was to be cancelled for it',
   ]);
 });
 
+test('each order that is left over is named: one may be harmless, and the other sell shares that were called away', () => {
+  const operations = ['Buy 3 AAPL call 265 at 0.79 USD or less', 'Sell 300 AAPL once the price falls to 235 USD'];
+  const commit: RefusedCommit = { hash: 'h', message: '', timestamp: '', operations, outcomes: ['stopTooLarge', 'stopTooLarge'] };
+  expect(refusalReports({ refused: [commit] }).map(({ title }) => title)).toEqual(
+    operations.map((order) => `An order is for more than is there for it: ${order}`),
+  );
+});
+
 test('a stop that has not come back is told also of a commit that was cut off, whose orders are told apart', () => {
   const [order, stop] = ['Buy 10 F → not sent: trading stopped', 'Sell 60 F once the price falls to 10 USD → cancelled'];
   const commit: RefusedCommit = { hash: 'h', message: '', timestamp: '', operations: [order, stop], outcomes: ['refused', 'stopEnded'] };

@@ -66,8 +66,12 @@ export function refusalReports(
   return refused.flatMap(({ hash, timestamp, isNews, operations, outcomes = [] }) => {
     const all = outcomes.length > 0 ? outcomesByGravity.filter((one) => outcomes.includes(one)) : [undefined];
     const told = all.filter((outcome) => !isToldApart(hash, outcome));
-    return told.map((outcome): RefusalReport => {
+    const reports = told.flatMap((outcome) => {
       const ofOutcome = operations.filter((_, index) => outcomes[index] === outcome);
+      // Each may cost money by itself, and is ended by itself.
+      return outcome && reasons[outcome] ? ofOutcome.map((one) => ({ outcome, ofOutcome: [one] })) : { outcome, ofOutcome };
+    });
+    return reports.map(({ outcome, ofOutcome }): RefusalReport => {
       const [first = '', ...others] = ofOutcome.toSorted((one, other) => Number(makesWay(one)) - Number(makesWay(other)));
       const [order = '', ...whyParts] = first.split(' → '); // a broker may use that sign, too
       const why = whyParts.join(' → ');

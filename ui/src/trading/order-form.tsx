@@ -73,7 +73,7 @@ async function searchContracts(accountId: string, pattern: string) {
 }
 
 /** "AAPL call 260", "AAPL 260C", or its symbol at an exchange. */
-const optionWords = /\b(?:calls?|puts?|options?)\b|\d[CP](?:\d{8})?\b/i;
+const optionWords = /\b(?:calls?|puts?|options?)\b|\d ?[CP](?:\d{8})?\b/i;
 
 function SearchResults({ account, text, choose }: SearchProps & { text: string }) {
   const search = useQuery({

@@ -54,7 +54,7 @@ const uncoveredCall = [
 /** Nobody but the owner knows which of them he wants. */
 const oneOfBothCalls = [
   `${uncoveredCall[0]} and AAPL call 100 2030-01-18`,
-  uncoveredCall[1]!.replace('bought them, or the option back', 'bought back what you don’t want of that'),
+  uncoveredCall[1]!.replace('the option back', 'bought back what you don’t want of that'),
 ];
 
 const uncoveredSale = [

@@ -50,6 +50,7 @@ const uncoveredAdvice = {
   purchase: 'The purchase that ends this still waits for its price',
   sale: 'Cancel the order for it, unless you want that',
   several: 'This ends once you have bought back what you don’t want of that',
+  severalWithCover: 'This ends once you have bought them, or bought back what you don’t want of that',
   over: 'The last day is over, and in the night the broker takes what it is for',
 };
 
@@ -279,12 +280,9 @@ export class LedgerReader {
         const terms = { right, ...obligation, contract: contracts[0]! };
         const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
         const isOver = contracts.every((one) => hasExpired(one, now));
-        const ways =
-          contracts.length > 1
-            ? 'several'
-            : right === 'C' && contracts[0]!.secType === 'OPT' && !contracts[0]!.isCashSettled
-              ? 'cover'
-              : 'nothing';
+        const isCoveredByShares = right === 'C' && contracts[0]!.secType === 'OPT' && !contracts[0]!.isCashSettled;
+        const [one, several] = isCoveredByShares ? (['cover', 'severalWithCover'] as const) : (['nothing', 'several'] as const);
+        const ways = contracts.length > 1 ? several : one;
         const advice = isOver ? 'over' : waitsFor === 'nothing' ? ways : waitsFor;
         const operations = [`${names} → ${words}. ${uncoveredAdvice[advice]}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
