@@ -169,6 +169,23 @@ test('what a stop from the broker’s app has sold minutes later is told as that
   expect(account.git.tradeHistory()[0]).toMatchObject({ side: 'SELL', price: '1', isByStop: true });
 });
 
+test('what a stop from the exchange’s app has sold within a minute is told as that, with its price', async () => {
+  await using opened = await openAtOkx({ cash: '1000000' });
+  const { account, okx, clock, push } = opened;
+  const instId = 'BTC-USDT-SWAP';
+  account.stagePlaceOrder({ nerithId: 'okx|BTC/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  await push();
+  await passMinutes(opened);
+  okx.placeAlgo({ instId, side: 'sell', ordType: 'conditional', sz: '200', slTriggerPx: '49000', slOrdPx: '-1', reduceOnly: 'true' });
+  await clock.advance(12_000);
+  expect(await account.reader.getWaitingOrders()).toHaveLength(1);
+  await clock.advance(38_000);
+  okx.setPrice(instId, 48_900);
+  await passMinutes(opened);
+  expect(toldBy(account)).toBeUndefined();
+  expect(account.git.tradeHistory()).toMatchObject([{ side: 'SELL', quantity: '2', price: '48900', isByStop: true }, { side: 'BUY' }]);
+});
+
 test('an assignment is told whole where its shares are sold at once', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway, push } = opened;
