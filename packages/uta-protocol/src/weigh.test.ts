@@ -2327,7 +2327,7 @@ test('of a stop that is to trail only from a price on, the owner reads that it c
   const account = readingsOf({ held: [{ ...holding(5), contract: perpetual }], orders: stops });
   const [sale = expect.unreachable()] = weigh([{ ...closing(2), contract: perpetual }] as never as Operations, account).operations;
   expect(cancelledForPartWords(sale, stops, plainFormats)).toBe(
-    'The stop comes back right afterwards, for what no other one guards then, and follows the price at once, not only after it has been at 120.',
+    'The stop comes back right afterwards, as far as no other one guards what is left, and follows the price at once, not only after it has been at 120.',
   );
 });
 

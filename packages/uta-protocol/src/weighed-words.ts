@@ -69,7 +69,7 @@ export function cancelledForPartWords(
 ): string | undefined {
   if (operation.action !== 'closePosition' || operation.quantity === undefined || !position) return undefined;
   const exits = cancelled.filter(({ order }) => order.action === endingSide(position));
-  return returningWords(exits, 'right afterwards, for what no other one guards then', formats);
+  return returningWords(exits, 'right afterwards, as far as no other one guards what is left', formats);
 }
 
 function returningWords(orders: readonly BrokerOrder[], when: string, formats: NumberFormats): string | undefined {
