@@ -242,7 +242,7 @@ function CommitCard({ account, wallet, isStale }: CommitCardProps) {
         reason={pendingMessage}
         by={pendingBy}
         preparedAt={preparedLongAgo(wallet)}
-        maySend={maySend}
+        maySend={maySend && !isStale}
       />
       {makingWay.offer}
       {hash !== null && <HeldUpPlan accountId={account.id} hash={hash} />}

@@ -161,7 +161,7 @@ export class OrderSync {
   readonly #isOfInterest = ({ contract }: OpenOrder): boolean =>
     !isCombination(contract) && (this.#options.recordsOrdersElsewhere || this.#options.git.orders.hasOrderFor(contract));
 
-  readonly #isDue = (open: OpenOrder): boolean => !isWorking(open) || (this.#isOfInterest(open) && this.#options.reader.isLasting(open));
+  readonly #isDue = (open: OpenOrder): boolean => this.#isOfInterest(open) && (!isWorking(open) || this.#options.reader.isLasting(open));
 
   /**
    * A stop may have taken the place of one that has just ended, or is missed since. Not so again and again: a program at the same account may move its own
