@@ -60,7 +60,7 @@ browserTest('a purchase beside its stop goes out with one press, an agent’s an
   await page.getByRole('button', { name: 'F', exact: true }).click();
   await dialog.getByLabel('Quantity').fill('4');
   await dialog.getByRole('button', { name: 'Check the order' }).click();
-  await dialog.getByText('The stop comes back right afterwards, for what no other one guards').waitFor();
+  await dialog.getByText('The stop comes back right afterwards, as far as no other one guards').waitFor();
   await pictured(page, 'sell-a-part-with-exits');
   await dialog.getByRole('button', { name: 'Sell on paper' }).click();
   await dialog.getByText('Sold 4 F').waitFor();
