@@ -4,6 +4,7 @@ import {
   cannotOpenPosition,
   endingSide,
   decimalIfSet,
+  isAtMarket,
   unfilledQuantity,
   waitsForTrigger,
   type PositionSize,
@@ -106,10 +107,14 @@ function tradableSize(
   position: MoneyContext['position'],
   openOrders: readonly WaitingOrder[],
 ): Pick<OrderMoney, 'quantity' | 'avgCost'> {
-  const unfilled = decimalIfSet(one.order.totalQuantity) && Decimal.max(0, unfilledQuantity(one.order));
-  if (!position || !cannotOpenPosition(one) || one.attachedTo || one.order.action !== endingSide(position)) return { quantity: unfilled };
+  const { contract, order } = one;
+  const unfilled = decimalIfSet(order.totalQuantity) && Decimal.max(0, unfilledQuantity(order));
+  if (!position || one.attachedTo || order.action !== endingSide(position) || isAtMarket(order)) return { quantity: unfilled };
   const { quantity: left, avgCost } = positionAtExit(one, openOrders, position);
-  return { quantity: unfilled || one.endsWithPosition ? Decimal.min(left, unfilled ?? left) : undefined, avgCost };
+  if (cannotOpenPosition(one))
+    return { quantity: unfilled || one.endsWithPosition ? Decimal.min(left, unfilled ?? left) : undefined, avgCost };
+  // The exit of a perpetual is marked as such only once it waits.
+  return { quantity: unfilled, ...(contract.secType === 'CRYPTO_PERP' && unfilled?.lte(left) && { avgCost }) };
 }
 
 /** A stop that follows the market as one at the price where it would be if that turned now. */

@@ -179,6 +179,19 @@ test('the stop of a ladder ends what the price has bought on its way, at the ave
   expect(operations[0]).toMatchObject({ quantity: new Decimal(10), avgCost: new Decimal(92.5) });
 });
 
+test('a new stop for what the price buys on its way loses as much as once it waits', () => {
+  const orders = [waitingOrder('1', 'BUY', 4, limit(95), { contract: perpetual }), waitingOrder('2', 'SELL', 10, stop(80), onlyReducing)];
+  const weighed = [
+    weigh(
+      [placing('SELL', 10, stop(80), perpetual)] as never as Operations,
+      readingsOf({ held: heldPerpetual, orders: orders.slice(0, 1) }),
+    ),
+    weigh([moving('2', 80)] as never as Operations, readingsOf({ held: heldPerpetual, orders })),
+  ];
+  const atStop = { quantity: new Decimal(10), avgCost: new Decimal(92) };
+  expect(weighed).toMatchObject([{ operations: [atStop] }, { operations: [atStop] }]);
+});
+
 test.for<[what: string, operations: object[], account: Account, line: string | RegExp, isMissing?: 'missing']>([
   ['a slip of the hand', [placing('BUY', 5000)], { percent: 25 }, 'About 500000.00 USD'],
   [
