@@ -346,11 +346,11 @@ function obligationsAddedBy(
     const isWaitingToBlame =
       waiting.length > 0 && obligationWith((one) => (waiting.includes(one) ? one.size : sizeBeside(one))).quantity.lte(before.quantity);
     const uncovered = isWaitingToBlame ? waiting : written.filter(isWriting ? goesOnWithout : losesCover);
-    const blamed = isWaitingToBlame ? waiting : isWriting && own.size.lte(0) ? [own] : [];
+    const blamed = isWriting && own.size.lte(0) ? [own] : isWaitingToBlame ? waiting : [];
     const price = priceToTell(
       after,
       blamed.map(({ contract }) => contract),
-      before.quantity,
+      before,
     );
     const bought = boughtBeside(course, inCommit, replaced);
     const onceBought = obligationWith((one) => sizeBeside(one).add(bought.get(one) ?? 0));

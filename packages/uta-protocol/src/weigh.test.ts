@@ -1560,7 +1560,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'calls for all shares beside an order for another one from before',
     [placing('SELL', 2, {}, option('C', 110))],
     { held: [holding(200)], orders: [waitingOrder('1', 'SELL', 1, limit(9), { contract: call, opensPosition: true })] },
-    /^You may have to deliver 100 AAPL .* Cancel the order for AAPL call 90 2030-02-15 first\.$/,
+    /^You may have to deliver 100 AAPL for 11000.00 USD, .* Cancel the order for AAPL call 90 2030-02-15 first\.$/,
+  ],
+  [
+    'a call beside two of another strike, one of which has no cover',
+    [placing('SELL', 1, {}, call)],
+    { held: [holding(100), heldOption(2, option('C', 110), 'short')] },
+    /^In all, you may have to deliver 200 AAPL for 20000.00 USD, /,
   ],
   [
     'a put beside another one from before that waits to be written, too',

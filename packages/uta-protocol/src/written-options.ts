@@ -84,12 +84,12 @@ export function obligationOf(held: readonly Held[], symbol: string, right: 'C' |
   return obligation;
 }
 
-/** What is told of it: where that is about one option alone, at the strike of that, also if it takes the cover of another one. */
+/** What is told of it: what one option alone adds is at the strike of that, also where it takes the cover of another one. */
 export const priceToTell = (
   { quantity, price }: Pick<Obligation, 'quantity' | 'price'>,
   [only, ...others]: readonly Pick<Contract, 'strike'>[],
-  quantityBefore: Decimal,
-): Decimal => (only && others.length === 0 && quantityBefore.isZero() ? quantity.mul(only.strike) : price);
+  before: Pick<Obligation, 'quantity' | 'price'> = { quantity: zero, price: zero },
+): Decimal => (only && others.length === 0 ? quantity.sub(before.quantity).mul(only.strike).add(before.price) : price);
 
 /** Of a call without cover only the number of its shares counts, since they cost the same whatever its strike. */
 export function obligesToNoMore(one: Obligation, other: Obligation, right: 'C' | 'P'): boolean {

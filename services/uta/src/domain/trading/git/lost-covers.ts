@@ -281,7 +281,7 @@ function uncoveredOptions(
 ): Omit<UncoveredOptions, 'commit'> | undefined {
   const isPlannedSo = planned.quantity.gt(knownGap);
   if (now.quantity.lte(knownGap.sub(knownToWrite))) {
-    const obligation = { ...planned, price: priceToTell(planned, toWrite, knownGap) };
+    const obligation = { ...planned, price: priceToTell(planned, toWrite, now) };
     return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation, waitsFor: 'sale' } : undefined;
   }
   // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
@@ -289,6 +289,6 @@ function uncoveredOptions(
   // Of a roll the owner has read what the new one obliges to, which is to be left.
   const staying = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
   const toStay = isPlannedSo ? contracts : contracts.filter(({ nerithId }) => staying.has(nerithId));
-  const obligation = { ...now, price: priceToTell(now, toStay, knownGap) };
+  const obligation = { ...now, price: priceToTell(now, toStay) };
   return { right, contracts: contracts.toReversed(), obligation, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
 }
