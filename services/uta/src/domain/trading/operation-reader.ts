@@ -186,16 +186,14 @@ export class OperationReader {
     const changed = changedIds.flatMap((id) => git.orders.find(id)?.origin?.contract.nerithId || []);
     const known = { openOrders: failedReading, namedOrders: changed.length < changedIds.length ? await reading : failedReading };
     const tradedIds = [...new Set([...changed, ...trades.flatMap((operation) => contractOf(operation, known)?.nerithId || [])])];
+    const positionsRead =
+      trades.length > 0 ? ask('positions', () => reader.getPositions(undefined, { isFresh: forLimits })) : failedReading;
     const [namedOrders, allOpenOrders, allPositions] = await Promise.all([
       reading,
       forLimits
         ? ask('open orders', () => reader.getAllWaitingOrders(tradedIds))
-        : this.#askForWaitingOrders(
-            tradedIds,
-            ask,
-            trades.some(({ action }) => action === 'closePosition'),
-          ),
-      trades.length > 0 ? ask('positions', () => reader.getPositions(undefined, { isFresh: forLimits })) : failedReading,
+        : this.#askForWaitingOrders(tradedIds, ask, { closes: trades.some(({ action }) => action === 'closePosition'), positionsRead }),
+      positionsRead,
     ]);
     const traded = operations.flatMap((operation) => contractOf(operation, { namedOrders, openOrders: allOpenOrders }) ?? []);
     const isRelevant = relevanceTo(traded);
@@ -207,12 +205,24 @@ export class OperationReader {
     return { namedOrders: withEndedEntries(namedOrders, allOpenOrders), openOrders, positions };
   }
 
-  /** Before a position is closed, a stop may have been placed at the broker itself a moment ago: it is asked anew, unless a page shows the answers. */
-  #askForWaitingOrders(nerithIds: readonly string[], ask: Ask, closes: boolean): Promise<Reading<JsonForm<OpenOrder>[]>> {
+  /**
+   * Before a position is closed, a stop may have been placed at the broker itself a moment ago: it is asked anew, unless a page shows the answers. Those are
+   * told again once the positions are there: where these have changed, a purchase that has filled would count twice.
+   */
+  async #askForWaitingOrders(
+    nerithIds: readonly string[],
+    ask: Ask,
+    { closes, positionsRead }: { closes: boolean; positionsRead: unknown },
+  ): Promise<Reading<JsonForm<OpenOrder>[]>> {
     const name = `open orders ${nerithIds.join()}`;
     const shown = this.#questions.get(name)?.answer;
     const isShown = shown !== undefined && ageOf(shown.at, this.#options.clock) < shownForMs;
-    return ask(name, () => this.#options.reader.getWaitingOrders(nerithIds, { isFresh: closes && !isShown }));
+    const isFresh = closes && !isShown;
+    const read = () => ask(name, () => this.#options.reader.getWaitingOrders(nerithIds, { isFresh }));
+    const orders = await read();
+    if (isFresh || this.#questions.get(name)?.hasFailed) return orders;
+    await positionsRead;
+    return read();
   }
 
   async #readWorth(operations: readonly JsonOperation[], held: HeldReadings, ask: Ask, { isFresh = false } = {}): Promise<WorthReadings> {
