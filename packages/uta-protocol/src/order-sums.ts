@@ -33,6 +33,12 @@ const movesExit = (one: WeighedOperation): boolean =>
   one.side === endingSide(one.position) &&
   !(takesCash(one) && !one.waitsForPrice);
 
+/** What is refused costs nothing. Where no other trade goes out, the owner reads what it would come to. */
+function withoutRefused<Trade extends WeighedOperation>(trades: Trade[]): Trade[] {
+  const going = trades.filter(({ goesOut }) => goesOut);
+  return going.length > 0 ? going : trades;
+}
+
 /**
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
  * which one ends the others, all but the largest. Such are also exits that wait for more than their position, as a stop and a profit for all of it.
@@ -90,7 +96,7 @@ export function totalOf(weighed: readonly WeighedOperation[]): OrderTotal | unde
   const moving = tradesToCount(weighed);
   const opened = new Set(moving.flatMap(({ isExit, holding }) => (isExit ? [] : [holding])));
   const isForLater = (one: (typeof moving)[number]) => one.isExit && (opened.has(one.holding) || (one.waitsForPrice && !takesCash(one)));
-  const telling = opened.size > 0 ? moving.filter((one) => !isForLater(one)) : moving;
+  const telling = withoutRefused(opened.size > 0 ? moving.filter((one) => !isForLater(one)) : moving);
   const hasBothSides = (trades: typeof moving) => trades.some(({ side }) => side !== trades[0]?.side);
   if (hasBothSides(telling.filter((one) => one.isOption)) || (opened.size === 0 && hasBothSides(telling))) return undefined;
   const opens = (one: (typeof moving)[number]) => !one.isExit && (one.side === 'BUY' || opensShort(one.words));
@@ -152,7 +158,7 @@ export function settleCash(
   positions: readonly HeldPosition[] | undefined,
   formats: NumberFormats,
 ): { now: Decimal; after: Decimal; currency: string } | undefined {
-  const trades = tradesToCount(weighed.filter(({ side, waitsForPrice }) => side === 'BUY' || !waitsForPrice));
+  const trades = withoutRefused(tradesToCount(weighed.filter(({ side, waitsForPrice }) => side === 'BUY' || !waitsForPrice)));
   const purses = pursesAfter(trades, measures, positions);
   const short = purses.filter(isShort);
   for (const purse of short) {

@@ -28,7 +28,7 @@ import { opensShort, ordersSentence } from './order-words.ts';
 import { liquidationBeforeStop, priceProblem, pricesNow } from './price-problem.ts';
 import type { WeighedOperation } from './weighed-operation.ts';
 
-interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'warnings'> {
+interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'goesOut' | 'warnings'> {
   /** What it closes, also where it is written as an order. */
   close: { quantity?: string } | undefined;
   /** Those that go on once the position is gone, and would open it anew. */

@@ -200,6 +200,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { percent: 25 },
     'Position compared to this account: 5000.0% after this order, over your limit of 25.0%',
   ],
+  ...['About 500.00 USD', 'Cash after it 4500.00 USD, now 5000.00'].map((line): [string, object[], Account, string] => [
+    'the same beside a purchase that goes out',
+    [placing('BUY', 5), placing('BUY', 5000, {}, instrument('IBM'))],
+    { percent: 25 },
+    line,
+  ]),
+  ['the same with its stop', [placing('BUY', 5000), placing('SELL', 5000, stop(80))], { percent: 25 }, 'About 500000.00 USD'],
   [
     'a little more than the limit',
     [placing('BUY', 25, { lmtPrice: '100.1', orderType: 'LMT' })],

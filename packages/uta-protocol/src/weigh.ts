@@ -255,7 +255,8 @@ export class Weighing {
       lacksStop: operation.action === 'placeOrder' && position?.side !== 'short' && !hasStop && this.#lacksStop(operation),
     };
     const isTooLate = unsentWarning(warned, terms) !== undefined;
-    this.#weighed.push({ ...weighed, isTooLate, warnings: orderWarnings(warned, terms) });
+    const goesOut = !isTooLate && (verdict.says !== 'no' || warned.passesOnceFilled);
+    this.#weighed.push({ ...weighed, isTooLate, goesOut, warnings: orderWarnings(warned, terms) });
     if (verdict.says === 'no' || isTooLate) return;
     this.#situation = after;
     this.#course.update(after);
@@ -276,7 +277,7 @@ export class Weighing {
   }
 
   /** The orders of which the owner is warned beside an operation. `after` is the account once that has gone out. */
-  #ordersConcerned(weighed: Omit<WeighedOperation, 'isTooLate' | 'warnings'>, after: Situation) {
+  #ordersConcerned(weighed: Omit<WeighedOperation, 'isTooLate' | 'goesOut' | 'warnings'>, after: Situation) {
     const { operation, position, ordersInTheWay } = weighed;
     const { orders = [] } = this.#situation;
     const ended = position && after.positions && !positionOf(after.positions, position.contract) ? position : undefined;

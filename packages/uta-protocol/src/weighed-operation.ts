@@ -29,5 +29,7 @@ export interface WeighedOperation extends OrderMoney {
   verdict: LimitAnswer;
   /** It goes out no more: a warning says why. */
   isTooLate: boolean;
+  /** Nor does a limit refuse it for good. One side of a spread may pass once the other one has filled. */
+  goesOut: boolean;
   warnings: string[];
 }
