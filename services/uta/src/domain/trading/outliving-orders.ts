@@ -27,7 +27,8 @@ export interface OutlivingContext extends Pick<CommitContext, 'otherOperations' 
 /**
  * What to tell of the other orders that go on once this one has ended their position, or a part of it, and of those that would end the
  * position that this one opens, although their exits are for one of their own. It may still wait itself. What the same commit cancels or
- * makes smaller counts so already, whether it does that next or the broker still lists it as it was.
+ * makes smaller counts so already, whether it does that next or the broker still lists it as it was. Ledgers keep the text: by its quantities and ids,
+ * `LostStops` tells later whether it still holds.
  */
 export async function outlivingWarning(
   { broker, holdings, isClose, otherOperations = [], termsOf = () => undefined }: OutlivingContext,

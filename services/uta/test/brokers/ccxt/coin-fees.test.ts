@@ -124,10 +124,14 @@ test('whoever buys coins again reads for how many the new stop can be, beside th
   account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', auxPrice: '80', totalQuantity: '9.99', tif: 'GTC' });
   await push();
   account.stagePlaceOrder({ ...order, stopLoss: { price: '80' } });
-  const [bought] = (await push()).submitted;
-  expect(bought?.orderState?.warningText).toBe(
-    `Only 9.99 SOL are free for a stop that is for 10: it may sell nothing. Cancel it, and place one for 9.99: ${bought?.legs?.[0]?.orderId}`,
+  const { hash, submitted } = await push();
+  const orderId = submitted[0]?.legs?.[0]?.orderId ?? '';
+  const warningNow = () => account.git.show(hash)?.results[0]?.orderState?.warningText;
+  expect(warningNow()).toBe(
+    `Only 9.99 SOL are free for a stop that is for 10: it may sell nothing. Cancel it, and place one for 9.99: ${orderId}`,
   );
+  account.stageModifyOrder({ orderId, totalQuantity: '9.99' });
+  expect([(await push()).rejected, warningNow()]).toEqual([[], undefined]);
 });
 
 test('a stop for more coins than the fee has left, which would sell nothing, is refused with what is there', async () => {

@@ -132,6 +132,34 @@ test.for(['2', '3'])(
   },
 );
 
+test('who has made another order smaller, as the card of his purchase back advised, reads that no more', async () => {
+  await using opened = await openAtGateway();
+  const { gateway, account, push } = opened;
+  gateway.book.positions.set(900001, { size: new Decimal(-3), cost: new Decimal(5) });
+  await account.market.learnInstrument(callOptionId);
+  const order = { nerithId: callOptionId, action: 'BUY', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ ...order, orderType: 'STP', auxPrice: '30', totalQuantity: '3' });
+  const [{ orderId: stopId = '' } = {}] = (await push()).submitted;
+  const warningOf = (hash: string) => account.git.show(hash)?.results[0]?.orderState?.warningText;
+
+  account.stagePlaceOrder({ ...order, orderType: 'LMT', lmtPrice: '1', totalQuantity: '1' });
+  const waiting = await push();
+  expect(warningOf(waiting.hash)).toMatch(/^Once this one has filled, other orders to buy are for more than is left\./);
+  await account.cancelAtOnce({ orderId: waiting.submitted[0]?.orderId ?? '' }, 'No');
+  expect(warningOf(waiting.hash)).toBeUndefined();
+
+  account.stageClosePosition({ nerithId: callOptionId, qty: '1' });
+  const { hash } = await push();
+  for (const [change, warning] of [
+    [{ auxPrice: '31' }, expect.stringContaining(`Change their quantity to 2, or they open a new position: ${stopId}`)],
+    [{ totalQuantity: '2' }, undefined],
+  ] as const) {
+    account.stageModifyOrder({ orderId: stopId, ...change });
+    await push();
+    expect(warningOf(hash)).toEqual(warning);
+  }
+});
+
 test('what waits beside a stop is read for its cancellation also while each answer of the broker takes seconds', async () => {
   await using opened = await openAtGateway();
   const { account, push, clock } = opened;

@@ -1,7 +1,7 @@
 // Positions that had a stop and are held without one, or with one that is for less. Each commit tells the account as it was after it, so nothing has to be asked for this.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
-import { holdingKey, isAtMarket, positionOf, positionsEndedBy, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, holdingKey, isAtMarket, positionOf, positionsEndedBy, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import type { GitCommit, OperationResult, RefusedOutcome, WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -181,12 +181,15 @@ export class LostStops {
     });
   }
 
-  /** For whoever reads a commit later: what it has left without a stop may be sold by now, or guarded again, and the orders that it warns of may be gone. */
+  /**
+   * For whoever reads a commit later: what it has left without a stop may be sold by now, or guarded again, and the orders that it warns of may be gone, or
+   * fit what is left.
+   */
   withWarningsNow(commit: GitCommit<WireOrder>): GitCommit<WireOrder> {
     const results = commit.results.map((result, index) => {
       const order = this.#orders.orderNamedBy(commit, index);
       const { warningText, ...orderState } = result.orderState ?? { status: '' };
-      if (warningText && this.#namesEndedOrders(warningText)) return { ...result, orderState };
+      if (warningText && this.#isAdviceOver(warningText, order)) return { ...result, orderState };
       const isReadSince = (order?.endedAt ?? 0) < this.#lastPlace;
       if (!order || !isStopWarning(warningText) || !isReadSince) return result;
       const position = this.#positionEndedBy(order);
@@ -197,16 +200,23 @@ export class LostStops {
     return { ...commit, results };
   }
 
-  /** Whether a text names orders at its end, and of these and those that it names before none waits any more. */
-  #namesEndedOrders(text: string): boolean {
-    const named = text.split('. ').map((sentence) =>
-      sentence
-        .slice(sentence.lastIndexOf(': ') + 2)
-        .split(', ')
-        .map((id) => this.#orders.find(id.replace(/ \(.*\)$/, ''))),
-    );
-    const waits = named.flat().some((order) => order && statusOf(newestOf(order)) === 'submitted');
-    return !waits && named.at(-1)!.every((order) => order !== undefined);
+  /**
+   * Whether a text names orders at its end, and there is nothing to do any more about these and those that it names before: none waits for more than it
+   * says is there for it, or the order that the text belongs to was cancelled unfilled.
+   */
+  #isAdviceOver(text: string, cause: OrderRecord | undefined): boolean {
+    const areTooLarge = text.split('. ').map((sentence) => {
+      const [, fitting = 0] = /(?:quantity to|place one for) ([\d.]+)/.exec(sentence) ?? [];
+      const ids = sentence.slice(sentence.lastIndexOf(': ') + 2).split(', ');
+      return ids.map((id) => {
+        const named = this.#orders.find(id.replace(/ \(.*\)$/, ''));
+        const order = named && newestOf(named);
+        return order && statusOf(order) === 'submitted' && !decimalIfSet(order.terms?.order.totalQuantity)?.lte(fitting);
+      });
+    });
+    const { result, told } = cause ? newestOf(cause) : {};
+    const isUnfilled = result?.status === 'cancelled' && Number(told?.filledQty) === 0;
+    return areTooLarge.at(-1)!.every((one) => one !== undefined) && (isUnfilled || !areTooLarge.flat().includes(true));
   }
 
   /** Where the answer to a cancellation was lost, its commit has lost the stop, and not the one that hears of it later. */
