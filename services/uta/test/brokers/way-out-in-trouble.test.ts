@@ -392,7 +392,7 @@ test.for([
   await sellAll(venue, sales);
   await followOrders(venue, 900);
   const told = account.git.status().refused?.flatMap(({ operations }) => operations) ?? [];
-  expect(told.filter((one) => one.startsWith('Close'))).toEqual(closes);
+  expect(told.filter((one) => one.startsWith('Sell all of '))).toEqual(closes);
   const { commits } = account.git.exportState();
   const { hash = '' } = commits.findLast(({ completes }) => completes) ?? {};
   expect(account.git.log({ hash })[0]?.operations.at(-1)?.change).toMatch(last);

@@ -204,7 +204,11 @@ export class LedgerReader {
   show(hashOrClientOrderId: string): GitCommit<WireOrder> | null {
     const isNamed = (operation: Operation<WireOrder>) => 'clientOrderId' in operation && operation.clientOrderId === hashOrClientOrderId;
     const commit = this.history.commits.find(({ hash, operations }) => hash === hashOrClientOrderId || operations.some(isNamed));
-    const results = commit?.results.map((result) => this.orders.answerTo(result));
+    const results = commit?.results.map((result) => {
+      // Of a close that hasn't gone out, no broker has told whether it sells or buys back.
+      const closedBy = result.action === 'closePosition' && this.orders.originOf(result)?.side;
+      return { ...this.orders.answerTo(result), ...(closedBy && { side: closedBy }) };
+    });
     if (!commit || !results) return null;
     const orders = this.orders.namedIn(commit.operations);
     return { ...this.history.lostStops.withWarningsNow({ ...commit, results }), ...(orders.length > 0 && { orders }) };
