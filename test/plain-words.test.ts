@@ -94,6 +94,10 @@ test.each([
     'Your own limit stopped it, since nobody knew how large the position would be. What is held could not be read.',
   ],
   [
+    '[guard:max-position-size] Orders that wait for AAPL would then open a position of 39.6% of equity (limit: 25%). Cancel them first',
+    'Your own limit stopped it: orders that wait for AAPL would then open a position of 39.6% of this account, and you allow 25%. Cancel those first.',
+  ],
+  [
     '[guard:cooldown] Cooldown active for AAPL: 588s remaining',
     'Your own limit stopped it: the next order for AAPL is allowed 10 minutes later.',
   ],

@@ -129,6 +129,10 @@ const phrases: [pattern: RegExp, words: string][] = [
     'Your own limit stopped it: what was to be sold covers options that are written for $1. Buy those back first, or sell it yourself.',
   ],
   [
+    /^Orders that wait for (.*) would then open a position of ([^ ]+) of equity \(limit: ([^ ]+)\)\. Cancel them first$/,
+    'Your own limit stopped it: orders that wait for $1 would then open a position of $2 of this account, and you allow $3. Cancel those first.',
+  ],
+  [
     /^(.*), so the size of the position is not known$/s,
     'Your own limit stopped it, since nobody knew how large the position would be. $1.',
   ],

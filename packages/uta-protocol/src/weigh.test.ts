@@ -258,12 +258,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { orders: [waitingOrder('1', 'BUY', 10, limit(99))] },
     'Up to 1900.00 USD',
   ],
-  [
-    'a coin paid in a stablecoin',
-    [placing('BUY', 30, {}, coin)],
-    { percent: 25 },
-    /^This account’s limit will refuse it: Position for SOL would be 30.0%/,
-  ],
+  ['a coin paid in a stablecoin', [placing('BUY', 30, {}, coin)], { percent: 25 }, /^Your own limit will stop it: SOL would be 30.0%/],
   [
     'dollars in an account in euros',
     [placing('BUY', 10)],
@@ -960,7 +955,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'which of two changes is too large',
     ['1', '2'].map((orderId) => ({ action: 'modifyOrder', orderId, changes: { totalQuantity: orderId === '2' ? '900' : '2' } })),
     { orders: [waitingOrder('1', 'BUY', 1, limit(90)), waitingOrder('2', 'BUY', 1, limit(95))], percent: 25 },
-    /^Change the quantity from 1 to 900 \(Buy 1 AAPL at 95 USD or less\): This account’s limit will refuse it/,
+    /^Change the quantity from 1 to 900 \(Buy 1 AAPL at 95 USD or less\): Your own limit will stop it/,
   ],
   [
     'a profit that keeps the coins of a stop',
@@ -1189,19 +1184,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a purchase beside the stop for what is held',
     [placing('BUY', 10)],
     { held: [holding(20)], orders: [waitingOrder('1', 'SELL', 20, stop(80))], percent: 25 },
-    /limit will refuse it: Position for AAPL would be 30.0%/,
+    /limit will stop it: AAPL would be 30.0%/,
   ],
   [
     'a purchase beside an order that may be another one',
     [placing('BUY', 1)],
     { orders: [waitingOrder('1', '', 30, { orderType: '' })], percent: 25 },
-    /limit will refuse it: Position for AAPL would be 31.0% .*with the orders that wait for it/,
+    /limit will stop it: AAPL would be 31.0% .*Orders that wait count too/,
   ],
   [
     'a purchase beside an order that may be a sale',
     [placing('BUY', 10)],
     { held: [holding(20)], orders: [waitingOrder('1', '', 20, { orderType: '' })], percent: 25 },
-    /limit will refuse it: Position for AAPL would be 50.0%/,
+    /limit will stop it: AAPL would be 50.0%/,
   ],
   [
     'a purchase beside an order for nobody knows how much',
@@ -1668,7 +1663,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'an option beside a stop that has no part in its size',
     [placing('BUY', 1, {}, call)],
     { held: [holding(20)], orders: [waitingOrder('1', 'SELL', 20, stop(80))], percent: 25 },
-    'This account’s limit will refuse it: Position for AAPL would be 120.0% of equity (limit: 25.0%).',
+    'Your own limit will stop it: AAPL would be 120.0% of this account, and you allow 25.0%.',
   ],
   [
     'the sum of a sale, not of the stop that becomes smaller for it',
@@ -2098,7 +2093,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a limit for it, which the push asks again once that is filled',
     [placing('BUY', 1, limit(1), option('P', 80)), placing('SELL', 1, limit(3), put)],
     { last: '2', percent: 25 },
-    /limit will refuse it, unless the order before it fills within seconds: Position for AAPL would be 91.0% of equity/,
+    /limit will stop it, unless the order before it fills within seconds: AAPL would be 91.0% of this account/,
   ],
   [
     'its size, which is its strike at worst',
@@ -2110,13 +2105,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put that is written in the place of shares past the limit',
     [placing('SELL', 40), placing('SELL', 1, {}, option('P', 40))],
     { prices: { 'a|AAPL': '100' }, last: '2', held: [holding(40)], percent: 25 },
-    /limit will refuse it: Position for AAPL would be 40.0%/,
+    /limit will stop it: AAPL would be 40.0%/,
   ],
   [
     'a put that is written in the place of a call past the limit',
     [placing('SELL', 1, {}, call), placing('SELL', 1, {}, option('P', 40))],
     { last: '40', held: [{ ...heldOption(1, call), marketPrice: '40', marketValue: '4000' }], percent: 25 },
-    /limit will refuse it: Position for AAPL would be 40.0%/,
+    /limit will stop it: AAPL would be 40.0%/,
   ],
   [
     'a call that is written in the place of a cheaper one past the limit',
@@ -2129,7 +2124,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'one that loses its cover by that',
     [placing('BUY', 1, {}, inJanuary(110)), placing('SELL', 1, {}, option('C', 110))],
     { last: '40', held: [heldOption(1, inJanuary(90)), heldOption(1, inJanuary(110), 'short')], percent: 25 },
-    /limit will refuse it: Position for AAPL would be 1\d\d.0%/,
+    /limit will stop it: AAPL would be 1\d\d.0%/,
   ],
   [
     'a put that protects written ones, though these are past the limit',
@@ -2173,7 +2168,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       rates: [['USDT', 1]],
       percent: 25,
     },
-    /limit will refuse it: Position for SOL would be 36.0%/,
+    /limit will stop it: SOL would be 36.0%/,
   ],
   [
     'shares in euros without euros',
@@ -2237,7 +2232,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'their size, for a limit',
     [placing('BUY', 10, limit(98), instrument('IBM', { secType: 'BOND' }))],
     { percent: 25 },
-    /limit will refuse it: Position for IBM would be 98.0%/,
+    /limit will stop it: IBM would be 98.0%/,
   ],
   [
     'their sum, which nobody knows',
@@ -2317,6 +2312,9 @@ test('the owner reads before he decides until when a pause lasts, and when the m
   const warningsOf = (operation: object) => weigh([operation] as never as Operations, account).operations[0]?.warnings;
   const refusal = expect.stringMatching(/^This account’s limit will refuse it: Cooldown active for AAPL until Saturday \d\d:[14]0 \S+\.$/);
   expect(warningsOf(placing('BUY', 1))).toEqual([refusal]);
+  expect(linesOf([placing('BUY', 1)], account)).toContainEqual(
+    expect.stringMatching(/^Your own limit will stop it: the next order for AAPL is allowed from Saturday \d\d:[14]0 \S+ on\.$/),
+  );
   expect(warningsOf(placing('SELL', 1))).toEqual([refusal, expect.stringMatching(/^You hold none/)]);
   const hoursFor = (...commit: object[]) => linesOf(commit, account).filter((line) => line.includes('is closed'));
   const atOpening = expect.stringMatching(/^The stock market is closed until Monday \d\d:[03]0 \S+\. Orders wait until then/);

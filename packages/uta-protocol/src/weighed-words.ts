@@ -1,4 +1,5 @@
 // What chat and agents read of weighed operations besides their words. The page lays the same out by itself.
+import { plain } from '@corvask/base/plain-words.ts';
 import { truncate } from '@corvask/base/truncate.ts';
 import type { Decimal } from 'decimal.js';
 import type { BrokerOrder } from './account-readings.ts';
@@ -44,11 +45,18 @@ export const heldUpWords = ({ title, count }: HeldUpPlan, lastly: string, { runA
 export const warningLines = ({ operations, closedMarket }: Weighed): string[] => [
   ...new Set(
     operations.flatMap(({ words, warnings }) =>
-      warnings.map((text) => (operations.length === 1 ? text : `${shortOperationName(words)}: ${text}`)),
+      warnings.map(ownersLimit).map((text) => (operations.length === 1 ? text : `${shortOperationName(words)}: ${text}`)),
     ),
   ),
   ...(closedMarket ? [closedMarket] : []),
 ];
+
+/** A limit's refusal to come, in the words that it has for the owner afterwards. */
+function ownersLimit(warning: string): string {
+  const [, may, unless = '', reason = ''] = /^This account.s limit (will|may) refuse it(, unless [^:]*)?: (.*)\.$/s.exec(warning) ?? [];
+  const [, words] = /^Your own limit stopped it(: .*)$/s.exec(plain(reason)) ?? [];
+  return words ? `Your own limit ${may} stop it${unless}${words}` : warning;
+}
 
 /** All that make way for purchases, each once. */
 export const ordersMakingWayIn = ({ operations }: Weighed): BrokerOrder[] => [

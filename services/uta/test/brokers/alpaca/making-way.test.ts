@@ -263,7 +263,9 @@ test('who approves the purchase in a chat reads the same there, and his stop is 
 
 test('nothing makes way for a purchase that the owner’s own limit refuses', async () => {
   await using chat = await openChat([{ type: 'max-position-size', options: { maxPercentOfEquity: 12 } }]);
-  expect(chat.remarks?.join()).toMatch(/limit will refuse it(?!.*makes? way|.*comes? back)/);
+  expect(chat.remarks?.join()).toMatch(
+    /Your own limit will stop it: AAPL would be 15.0% of this account, and you allow 12.0%(?!.*makes? way|.*comes? back)/,
+  );
   await chat.approve();
   expect(chat.alpaca.orders.map(({ status }) => status)).toEqual(['filled', 'new']);
 });
