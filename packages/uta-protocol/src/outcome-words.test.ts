@@ -32,6 +32,22 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     '333.33 USD. Its stop loss was placed with it.',
   ],
   [
+    'one with two exits, where these are one order',
+    { ...buy, tpsl: { stopLoss: { price: '30' }, takeProfit: { price: '40' } } },
+    accepted('filled', { side: 'BUY', filledQty: '10', filledPrice: '33', legs: [{ orderId: '2', kind: 'exits' }] }),
+    {},
+    'Bought 10 AAPL at 33.00',
+    '330.00 USD. Its exits were placed with it.',
+  ],
+  [
+    'one with a stop there',
+    { ...buy, tpsl: { stopLoss: { price: '30' } } },
+    accepted('filled', { side: 'BUY', filledQty: '10', filledPrice: '33', legs: [{ orderId: '2', kind: 'exits' }] }),
+    {},
+    'Bought 10 AAPL at 33.00',
+    '330.00 USD. Its stop loss was placed with it.',
+  ],
+  [
     'a sale that was filled after the answer',
     sale,
     accepted('submitted'),

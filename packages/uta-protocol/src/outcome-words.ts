@@ -134,9 +134,12 @@ function withTermsNow(operation: JsonOperation, entry: OrderHistoryEntry | undef
 }
 
 const exitNames: Record<string, string> = { stopLoss: 'stop loss', takeProfit: 'take profit' };
-function exitWords([exit, ...others]: Fate['legs'] = []): string {
-  if (exit === undefined) return '';
-  return others.length > 0 ? ' Its exits were placed with it.' : ` Its ${exitNames[exit.kind ?? ''] ?? 'exit'} was placed with it.`;
+/** An exchange may keep both exits as one order, which doesn't tell which they are: they are those that were sent. */
+function exitWords(operation: JsonOperation, legs: Fate['legs'] = []): string {
+  if (legs.length === 0) return '';
+  const sent = Object.keys((operation.action === 'placeOrder' && operation.tpsl) || {});
+  const [exit = '', ...others] = legs.flatMap(({ kind = '' }) => (exitNames[kind] ? kind : sent));
+  return others.length > 0 ? ' Its exits were placed with it.' : ` Its ${exitNames[exit] ?? 'exit'} was placed with it.`;
 }
 
 type Fate = Outcome & OrderEnding & Pick<JsonForm<OperationResult>, 'orderId' | 'side' | 'legs'> & { error: string };
@@ -186,7 +189,7 @@ function fateReport(
       const title = `${deed} ${formats.number(quantity)} ${instrumentWords(contract, formats).name} at ${price}`;
       const value = amountOf(contract, decimalIfSet(quantity), decimalIfSet(paid));
       const sum = value && `${`${formats.money(value.toFixed())} ${contract.currency}`.trim()}.`;
-      const exits = exitWords(fate.legs);
+      const exits = exitWords(operation, fate.legs);
       return { kind: 'done', title, text: `${sum ?? whole}${exits}` };
     }
     case 'submitted': {
