@@ -229,8 +229,11 @@ function fateReport(
       }
       const why = error && withFullStop(capitalize(withNumbersOfReader(plain(reasonWords(error), here), formats)));
       const end = order && endOf(order); // perhaps since then only
-      const orderNow = end ? `${orderSentence(order, formats)}. ${endWords(order, end, formats)}` : `Nothing was changed. ${whole}`;
-      const consequence = isTrade ? 'Nothing of it was bought or sold.' : orderNow;
+      const isSaid = /^Nothing was |order is as it was/.test(why);
+      const orderNow = end
+        ? `${orderSentence(order, formats)}. ${endWords(order, end, formats)}`
+        : `${isSaid ? 'The order' : 'Nothing was changed'}: ${words.order ?? sentenceOf(words)}.`;
+      const consequence = !isTrade ? orderNow : !isSaid && 'Nothing of it was bought or sold.';
       return {
         kind: 'refused',
         title: `Not carried out: ${words.deed}`,
