@@ -189,13 +189,13 @@ describe('a text that says more than a phrase knows stays as it is', () => {
 
 test('the page that an exchange answers with costs no more than a short text', () => {
   const page = 'x'.repeat(100_000);
-  const start = performance.now();
+  const start = process.cpuUsage();
   expect(plain(`okx GET https://www.okx.com/${page}`)).toHaveLength(page.length + 28);
   expect(plainInChat('/-'.repeat(50_000))).toBe('-');
   expect(plain(`okx GET https://www.okx.com ${page} fetch failed`)).toBe(
     'The exchange does not answer. Are you connected to the internet?',
   );
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
 
 test.each([
