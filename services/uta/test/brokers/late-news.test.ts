@@ -192,6 +192,7 @@ test('what a cancelled order has filled is a trade, however late it is told', as
     await push();
     await passMinutes(opened, 30);
     Object.assign(gateway.orders[0]!, { filled: new Decimal(2), averagePrice: new Decimal(90) });
+    gateway.book.positions.set(265598, { size: new Decimal(2), cost: new Decimal(90) });
     await passMinutes(opened, 40);
     expect([statuses(account), trades(account)]).toEqual([['cancelled'], ['BUY 2 at 90']]);
     expect(refusalReports(account.git.status())).toMatchObject([{ outcome: 'turnedUp', reason: 'Cancelled after it had filled 2 at 90' }]);

@@ -353,6 +353,19 @@ test('a liquidation while trading was stopped is told at OKX, once', async () =>
   expect(toldBy(opened.account)).toEqual([[told, 'positionChanged']]);
 });
 
+test('whoever has only held coins so far is told of his first perpetual, too, that is liquidated at once', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  opened.okx.balances.set('SOL', new Decimal(2));
+  await passMinutes(opened);
+  expect(opened.account.git.log()).toHaveLength(1);
+  await passMinutes(opened);
+  opened.account.stagePlaceOrder({ nerithId: 'okx|BTC/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await opened.push();
+  opened.okx.positions.clear();
+  await passMinutes(opened);
+  expect(toldBy(opened.account)).toEqual([[expect.stringMatching(/^Your 1 BTC\/USDT:USDT perpetual is gone/), 'positionChanged']]);
+});
+
 test.for([
   ['a liquidation at OKX', 'okx|BTC/USDT:USDT', 'BUY', openAtOkx],
   ['an assignment at the gateway', `ibkr|${put}`, 'SELL', openAtGateway],

@@ -126,9 +126,9 @@ export class PositionChanges {
   /** Books what has changed, as long as `isCurrent`: these are all positions, and no order or commit has outdated them. */
   async compare(all: readonly Position[], isCurrent: () => boolean): Promise<void> {
     if (!isCurrent()) return;
-    const { positionBook, commitCount } = this.#options.git;
+    const { positionBook, hadPositions } = this.#options.git;
     const positions = this.#countedOf(all);
-    if (!positionBook.isOpen && positions.length === 0 && commitCount === 0) positionBook.open([]);
+    if (!positionBook.isOpen && positions.length === 0 && !hadPositions) positionBook.open([]);
     const changes = positionBook.isOpen ? this.#changesIn(positions) : [];
     if (changes.length === 0 && positions.length > 0 && !positionBook.storedAt) {
       if (this.#lastingOf([{ name: sizesName(positions) }]).length > 0) await this.#beginWith(positions, isCurrent);

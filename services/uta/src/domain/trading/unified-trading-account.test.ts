@@ -467,8 +467,9 @@ describe('push', () => {
     broker.getOrder = async (orderId) => {
       const order = await find(orderId);
       const isTold = clock.elapsed() > 23.5 * 3_600_000;
-      const filled = order && Object.assign(copyOrder(order.order), { filledQuantity: new Decimal(1) });
-      return filled && isTold ? { ...order, avgFillPrice: '1', order: filled } : order;
+      if (!order || !isTold) return order;
+      if ((await broker.getPositions()).length === 0) broker.externalTrade({ nativeKey: 'AAPL', side: 'BUY', quantity: 1, price: '1' });
+      return { ...order, avgFillPrice: '1', order: Object.assign(copyOrder(order.order), { filledQuantity: new Decimal(1) }) };
     };
     for (let minute = 0; minute < 3 * 24 * 60; minute += 10) {
       await clock.advance(600_000);

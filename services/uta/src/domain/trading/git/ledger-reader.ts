@@ -32,7 +32,7 @@ import { newestFirst } from './history-rows.ts';
 import { mayHaveUncountedFillMs, type LedgerOrders } from './ledger-orders.ts';
 import { isDecision } from './observation-commits.ts';
 import { isUnpriced, type OrderRecord } from './order-record.ts';
-import type { PositionBook } from './position-book.ts';
+import { isCounted, type PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
 
@@ -111,6 +111,12 @@ export class LedgerReader {
 
   get positionBook(): PositionBook {
     return this.history.ledgerOrders.fills.positionBook;
+  }
+
+  /** Whether the ledger has ever told of a position, or of a trade in one. */
+  get hadPositions(): boolean {
+    const { positions, positionBook } = this.history.ledgerOrders.fills;
+    return positionBook.tradedContracts.size > 0 || [...positions.values()].some(isCounted);
   }
 
   /** A position as the ledger has told of it last. */
