@@ -213,7 +213,7 @@ export interface WalletStatus {
   refused?: RefusedCommit[];
   /** More was refused than `refused` names. */
   refusedBefore?: true;
-  /** What has happened at the broker while the computer slept is still being read: something may be wrong that isn't told here. */
+  /** What has happened at the broker, as while the computer slept, is still being read: something may be wrong that isn't told here. */
   isBehind?: true;
 }
 

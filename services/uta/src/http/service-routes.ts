@@ -30,8 +30,8 @@ export const serviceRoutes = ({ utaManager, fxService, loadBrokerEngine }: UTARo
     .get('/wallets', (c) => {
       const { locale } = c.req.query();
       const formats = locale ? formatsOf(locale) : undefined;
-      const wallets = utaManager.resolve().map(({ id, git, orderSync, health, isBehind }): [string, WalletStatus] => {
-        if (isBehind && health === 'healthy') orderSync.syncSoon();
+      const wallets = utaManager.resolve().map(({ id, git, orderSync, health, catchUp, isBehind }): [string, WalletStatus] => {
+        if (isBehind && catchUp.isBehind && health === 'healthy') orderSync.syncSoon();
         return [id, { ...git.status(formats), ...(isBehind && { isBehind }) }];
       });
       return answer({ wallets: Object.fromEntries(wallets) });

@@ -130,6 +130,7 @@ export class OrderSync {
     } finally {
       this.#syncCount -= 1;
       catchUp.endPass(isCertain);
+      catchUp.noteDoubt(reader.isInDoubt);
     }
   }
 

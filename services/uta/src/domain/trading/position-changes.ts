@@ -94,7 +94,7 @@ export class PositionChanges {
   /** A broker may leave something out of its answers, and tell of a position before it tells of the order. */
   readonly #absences: Absences;
   /** What the last look has found, by its name. */
-  #found = new Map<string, { before?: Decimal }>();
+  #found = new Map<string, { contract?: Contract; before?: Decimal }>();
   /** When a derivative was booked last as gone, or as come. */
   #derivativeBookedAt = -Infinity;
 
@@ -108,9 +108,11 @@ export class PositionChanges {
     return this.#found.size > 0;
   }
 
-  /** The same of what its owner may lose more with each minute. */
+  /** The same of what its owner may lose more with each minute, unless the ledger has heard since why. */
   get isInDoubt(): boolean {
-    return this.isUndecided && this.#options.git.positionBook.isOpen && this.holdsDerivatives;
+    const { git, holdings } = this.#options;
+    const isUnexplained = (contract: Contract) => git.positionBook.driftOf(contract, holdings.listed ?? [])?.isZero() === false;
+    return this.holdsDerivatives && [...this.#found.values()].some(({ contract }) => contract && isUnexplained(contract));
   }
 
   /**
@@ -141,7 +143,7 @@ export class PositionChanges {
     if (lasting.length === 0) return;
     if (await this.#mayBeFills(lasting)) {
       this.#lastingOf([]);
-      for (const { name } of changes) this.#found.set(name, {}); // looked at from the beginning, and still in doubt
+      for (const { name, contract } of changes) this.#found.set(name, { contract }); // looked at from the beginning, and still in doubt
       return;
     }
     const toldByTwin = await Promise.all(lasting.map((change) => this.#isToldByTwin(change)));
@@ -298,7 +300,7 @@ export class PositionChanges {
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */
   #lastingOf<T extends { name: string; before?: Decimal; contract?: Contract; isByUntoldOrder?: true }>(found: readonly T[]): T[] {
-    const changes = new Map<string, { before?: Decimal }>(found.map((one) => [one.name, one]));
+    const changes = new Map<string, { contract?: Contract; before?: Decimal }>(found.map((one) => [one.name, one]));
     for (const name of this.#found.keys()) if (!changes.has(name)) this.#absences.forget(name);
     this.#found = changes;
     const isUrgent = found.length > 0 && this.holdsDerivatives;

@@ -290,9 +290,10 @@ export class UnifiedTradingAccount {
     return this.connection.health;
   }
 
-  /** Whether something may have happened at the broker that isn't told here yet, as in a night. */
+  /** Whether something may have happened at the broker that isn't told here yet, as in a night, or when a position is suddenly gone. */
   get isBehind(): boolean {
-    return !this.keyless && this.catchUp.isBehind;
+    const { catchUp, reader } = this;
+    return !this.keyless && (catchUp.isBehind || (catchUp.isInDoubt && reader.isInDoubt));
   }
 
   /** Lets the order that is at the broker end, if it does soon, gives up the ledger file and leaves the broker. */
