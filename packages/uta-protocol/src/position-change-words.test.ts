@@ -133,14 +133,23 @@ test.for<[Row[], string]>([
       [laterCall, -1, 0, 2, 0, true],
       [share, 100, 0, 80],
     ],
-    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker',
+    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker, or closed elsewhere',
   ],
   [
     [
       [laterCall, -1, 0, 2],
       [share, 100, 0, 80, 0, true],
     ],
-    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker',
+    'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker, or closed elsewhere',
+  ],
+  // One was assigned, and the other one bought back in the broker's app: either may be either.
+  [
+    [
+      [{ ...call, strike: 105 }, -1, 0],
+      [laterCall, -1, 0],
+      [share, 300, 200, 80, 80],
+    ],
+    '100 of your 300 AAPL are gone, your 1 short AAPL call 105 2030-01-18 is gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker, or closed elsewhere',
   ],
   [
     [[{ ...put, symbol: 'SPX', isCashSettled: true }, -1, 0]],

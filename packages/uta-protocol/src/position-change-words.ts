@@ -116,8 +116,11 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   const exercised = shares?.isByUntoldOrder && goneOptions.every(isOver) ? undefined : exercisedAmong(goneOptions, movedShares);
   if (shares && goneOptions.includes(change)) {
     const words = before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
+    const mayHaveMoved = sharesFor(change).mul(movedShares).gt(0);
+    // Until its last day is over, its owner may as well have closed it in the broker's app, and traded the shares.
+    if (exercised && mayHaveMoved && !goneOptions.every(isOver)) return `${words}, or closed elsewhere`;
     if (exercised?.includes(change)) return words;
-    if (!exercised && isOver(change) && sharesFor(change).mul(movedShares).gt(0)) return `${words}, or expired`;
+    if (!exercised && mayHaveMoved && isOver(change)) return `${words}, or expired`;
   }
   if (isOver(change) && hasShrunk(change)) {
     const isLastDay = contract.lastTradeDateOrContractMonth === new Date(now).toISOString().slice(0, 10).replaceAll('-', '');

@@ -60,7 +60,7 @@ test.for<GatewayCase>([
     conId: put,
     action: 'SELL',
     after: [200, 100],
-    told: '200 AAPL have come, and your 2 short AAPL put 100 2030-01-18 are gone → Probably assigned by the broker',
+    told: '200 AAPL have come, and your 2 short AAPL put 100 2030-01-18 are gone → Probably assigned by the broker, or closed elsewhere',
     listed: ['Gone: 2 short AAPL put 100 2030-01-18', 'Found 200 AAPL', 'Short AAPL put 100 2030-01-18 gone', 'AAPL found'],
   },
   {
@@ -68,7 +68,7 @@ test.for<GatewayCase>([
     conId: call,
     action: 'BUY',
     after: [200, 100],
-    told: '200 AAPL have come, and your 2 AAPL call 100 2030-01-18 are gone → Probably exercised',
+    told: '200 AAPL have come, and your 2 AAPL call 100 2030-01-18 are gone → Probably exercised, or closed elsewhere',
     listed: ['Gone: 2 AAPL call 100 2030-01-18', 'Found 200 AAPL', 'AAPL call 100 2030-01-18 gone', 'AAPL found'],
   },
   {
@@ -254,7 +254,7 @@ test('what has come while the owner went on trading was not there all the time, 
     positions.set(AAPL, shares);
     return write(call);
   });
-  expect(await assigned).toMatch(/^200 AAPL have come, and .* → Probably assigned by the broker$/);
+  expect(await assigned).toMatch(/^200 AAPL have come, and .* → Probably assigned by the broker, or closed elsewhere$/);
   expect(await newestAfter(() => positions.delete(AAPL))).toMatch(/^Your 200 AAPL are gone/);
   expect(await newestAfter(() => positions.set(AAPL, shares))).toMatch(/Probably there all the time: the broker had left it out$/);
   await newestAfter(() => positions.delete(AAPL));
