@@ -404,6 +404,18 @@ test('whoever writes an option without cover is told of no loss', async () => {
   expect(toldBy(opened)).toEqual([]);
 });
 
+test('nor is he of what he has written in the broker’s app and bought back here at once: that has covered nothing', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, put, -2);
+  await passMinutes(opened);
+  hold(opened, laterPut, -2);
+  await opened.account.market.learnInstrument(`ibkr|${laterPut}`);
+  opened.account.stageClosePosition({ nerithId: `ibkr|${laterPut}` });
+  await opened.push();
+  await passMinutes(opened, 4);
+  expect(toldBy(opened)).toEqual([]);
+});
+
 test('nor of the next one that waits, once the first was assigned', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   hold(opened, SPY, 1);

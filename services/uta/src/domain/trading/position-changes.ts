@@ -3,7 +3,7 @@ import type { Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
 import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, isWorking, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, isWorking, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { parseNerithId } from '@corvask/uta-protocol/nerith-id.ts';
 import { goneAndCome, positionChangeWords, type PositionChange } from '@corvask/uta-protocol/position-change-words.ts';
@@ -13,7 +13,7 @@ import type { CatchUp } from './catch-up.ts';
 import { partialState } from './git/commit-record.ts';
 import { signed } from './git/fills.ts';
 import { openingCommit, positionChangesCommit } from './git/observation-commits.ts';
-import { clientOrderIdOf, statusOf, type OrderRecord } from './git/order-record.ts';
+import { clientOrderIdOf, statusOf, wasNeverHeld, type OrderRecord } from './git/order-record.ts';
 import { isCounted, sizesOf } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
@@ -64,12 +64,6 @@ const lastOrderFor = (nerithId: string, { orders }: Pick<TradingGit, 'orders'>):
 
 /** Whether the broker says how much an order has filled: of one that has filled whole it may tell that later. */
 const tellsFill = (open: OpenOrder): boolean => isWorking(open) || open.orderState.status === 'Cancelled';
-
-/** Whether there was a position for an order to end when it went out: then it has opened none. One that only reduces never does. */
-const hadPosition = ({ origin, isExit, onlyReduces, commit, terms }: OrderRecord): boolean =>
-  origin?.isClose === true ||
-  onlyReduces === true ||
-  (isExit === true && terms !== undefined && positionsEndedBy(terms, commit?.stateAfter.positions ?? []).length > 0);
 
 interface FoundChange extends PositionChange {
   /** The same in each look until more changes, whatever is traded here meanwhile. */
@@ -257,16 +251,14 @@ export class PositionChanges {
     const contract = position?.contract ?? told?.contract ?? lastOrder?.origin?.contract;
     if (!contract) return undefined;
     const lastFill = signed(lastOrder?.origin?.side, lastOrder?.told?.filledQty ?? '0');
-    // More was closed here than the ledger had seen: it had come without an order shortly before.
-    const isOverclosed = lastOrder !== undefined && lastFill.mul(counted).gt(0) && hadPosition(lastOrder);
-    const wasNeverHeld = isOverclosed && !signedSize(told).mul(counted).gt(0);
+    const isUnheld = wasNeverHeld(counted, { lastOrder, told });
     const difference = held.sub(counted);
     const name = sizeName(contract, difference);
     // The position was changed as it was then: what was traded here since is no part of it, such as all that is held, bought right after a night.
     const isAllThere = signedSize(told).eq(counted); // the last fill has come to what was held, and that hasn't gone before it
     const hasTurnedOver = lastOrder !== undefined && git.hasTurnedOver(lastOrder) && counted.mul(lastFill).lte(0);
     const isOpenedAnew = hasTurnedOver || (!isAllThere && held.eq(lastFill) && counted.sub(held).mul(held).gt(0));
-    const before = this.#found.get(name)?.before ?? (wasNeverHeld ? zero : counted.sub(isOpenedAnew ? lastFill : zero));
+    const before = this.#found.get(name)?.before ?? (isUnheld ? zero : counted.sub(isOpenedAnew ? lastFill : zero));
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');

@@ -1,9 +1,9 @@
 // What the ledger knows of one order, and what that means.
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { OrderChanges, Side } from '@corvask/uta-protocol/broker.ts';
+import type { OrderChanges, Position, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
-import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired, isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import { Decimal } from 'decimal.js';
@@ -96,6 +96,27 @@ export const changeLeft = (record: Pick<OrderRecord, 'fills'>, { order }: Ledger
 /** Whether a change of its position is just what an order was still to make: if the broker has forgotten it, it has most likely filled. */
 export const wouldExplain = (order: OrderRecord, change: Decimal | undefined): boolean =>
   order.terms !== undefined && change?.isZero() === false && change.eq(changeLeft(order, order.terms));
+
+/** Whether there was a position for an order to end when it went out: then it has opened none. One that only reduces never does. */
+const hadPosition = ({ origin, isExit, onlyReduces, commit, terms }: OrderRecord): boolean =>
+  origin?.isClose === true ||
+  onlyReduces === true ||
+  (isExit === true && terms !== undefined && positionsEndedBy(terms, commit?.stateAfter.positions ?? []).length > 0);
+
+/**
+ * Whether what the ledger counts of a position was never held, since the last order for it has ended more than it had seen: that had come without an order
+ * shortly before.
+ */
+export const wasNeverHeld = (
+  counted: Decimal,
+  { lastOrder, told }: { lastOrder: OrderRecord | undefined; told: Position | undefined },
+): boolean =>
+  lastOrder !== undefined &&
+  signed(lastOrder.origin?.side, lastOrder.told?.filledQty ?? '0')
+    .mul(counted)
+    .gt(0) &&
+  hadPosition(lastOrder) &&
+  !signedSize(told).mul(counted).gt(0);
 
 /** Whether an order is as a change was to make it. */
 export function showsChanges(one: Pick<LedgerOrder, 'order' | 'tpsl'> | undefined, changes: OrderChanges): boolean {
