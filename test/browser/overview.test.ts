@@ -184,16 +184,18 @@ browserTest('trades stand in the order of the times that are shown, also those o
   await using owner = await openInterface();
   await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' });
   const page = await owner.open('/market');
-  const trades = [trade('LATE', 0.1, 4), trade('PAST', 0.2, 72), trade('NEWS', 1)];
+  const closedHere = { ...trade('GONE', 2), source: 'reconcile' }; // and opened elsewhere, which is no news
+  const trades = [trade('LATE', 0.1, 4), trade('PAST', 0.2, 72), trade('NEWS', 1), closedHere];
   await page.route('**/trade-history?*', (route) => route.fulfill({ json: { trades } }));
   await page.goto('/');
   await page.getByRole('button', { name: 'More' }).click();
   const lines = page.getByRole('link', { name: /^Sold 1 / });
   await eventually(async () => expect((await lines.allTextContents()).map((line) => line.split(' ')[2])).toEqual(['NEWS', 'LATE', 'PAST']));
+  expect(await page.getByText('GONE').count()).toBe(0);
   await lines.first().click();
   const rows = page.getByRole('region', { name: 'Trades' }).getByRole('rowheader');
   await eventually(async () =>
-    expect((await rows.allTextContents()).map((row) => /[A-Z]{4}/.exec(row)?.[0])).toEqual(['NEWS', 'LATE', 'PAST']),
+    expect((await rows.allTextContents()).map((row) => /[A-Z]{4}/.exec(row)?.[0])).toEqual(['NEWS', 'GONE', 'LATE', 'PAST']),
   );
   expect(owner.problems).toEqual([]);
 });

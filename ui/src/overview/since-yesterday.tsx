@@ -73,7 +73,9 @@ export function SinceYesterday({ issues, openReport }: { issues: readonly IssueW
   const hasMore = [...trades, reports, runs].some(({ data }) => data?.before !== undefined);
   const refused = refusedOrders(useWallets().data ?? [], serverTime());
   const refusedHashes = new Set(refused.map(({ hash }) => hash));
-  const isToldThere = ({ source, commitHash }: TradeHistoryEntry) => source === 'reconcile' && refusedHashes.has(commitHash);
+  /** What came or went without an order. Of positions all that isn't told there its owner knows: he has closed here what he had opened elsewhere. */
+  const isToldThere = ({ source, commitHash, contract }: TradeHistoryEntry) =>
+    source === 'reconcile' && (contract.secType !== 'CRYPTO' || refusedHashes.has(commitHash));
   const tradeLines: DatedLine[] = accounts.flatMap(({ id, label, isReal }, index) =>
     (trades[index]?.data?.items ?? [])
       .filter((trade) => isNews(trade) && !isToldThere(trade))
