@@ -5,6 +5,7 @@ import {
   endingSide,
   decimalIfSet,
   isAtMarket,
+  isHeldFor,
   unfilledQuantity,
   waitsForTrigger,
   type PositionSize,
@@ -111,10 +112,11 @@ function tradableSize(
   const unfilled = decimalIfSet(order.totalQuantity) && Decimal.max(0, unfilledQuantity(order));
   if (!position || one.attachedTo || order.action !== endingSide(position) || isAtMarket(order)) return { quantity: unfilled };
   const { quantity: left, avgCost } = positionAtExit(one, openOrders, position);
-  if (cannotOpenPosition(one))
-    return { quantity: unfilled || one.endsWithPosition ? Decimal.min(left, unfilled ?? left) : undefined, avgCost };
-  // The exit of a perpetual is marked as such only once it waits.
-  return { quantity: unfilled, ...(contract.secType === 'CRYPTO_PERP' && unfilled?.lte(left) && { avgCost }) };
+  // A new exit of a perpetual is placed so that it only reduces that, unless it is for more than is held.
+  const isPerpetual = contract.secType === 'CRYPTO_PERP';
+  const onlyReduces = cannotOpenPosition(one) || (isPerpetual && !one.orderId && isHeldFor(order, position));
+  if (onlyReduces) return { quantity: unfilled || one.endsWithPosition ? Decimal.min(left, unfilled ?? left) : undefined, avgCost };
+  return { quantity: unfilled, ...(isPerpetual && unfilled?.lte(left) && { avgCost }) };
 }
 
 /** A stop that follows the market as one at the price where it would be if that turned now. */

@@ -12,6 +12,7 @@ import {
   ordersEnding,
   ordersReducing,
   placeOnWay,
+  placesOnWayTo,
   unfilledSumOfGroups,
   type GroupWithRoom,
   type PositionEnd,
@@ -208,10 +209,10 @@ export function partsToCome<O extends AnyOpenOrder>(
 }
 
 /** The orders that open a position and bring no exits of their own: those would end all that they open. Coins are never short. */
-function plainEntries<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] {
+function plainEntries<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd, isPlain = (one: O) => !hasExits([], one)): O[] {
   if (end.contract.secType === 'CRYPTO' && end.action === 'BUY') return [];
   const withExits = new Set(orders.flatMap(({ attachedTo }) => attachedTo ?? []));
-  return ordersAdding(orders, end).filter((one) => one.opensPosition !== false && !hasExits([], one) && !withExits.has(one.orderId ?? ''));
+  return ordersAdding(orders, end).filter((one) => one.opensPosition !== false && isPlain(one) && !withExits.has(one.orderId ?? ''));
 }
 
 /**
@@ -247,7 +248,10 @@ export function positionAtExit(
     (one) => holdingKey(one.contract) === holdingKey(contract) && (!one.orderId || one.orderId !== exit.orderId),
   );
   const otherExits = others.filter((one) => mayEnd(one, order) && !one.order.orderType?.startsWith('TRAIL'));
-  const entries = plainEntries(others, { contract, action: order.action });
+  const entries = plainEntries(others, { contract, action: order.action }, (entry) => {
+    const { place, ownExit = -Infinity } = placesOnWayTo(exit, entry);
+    return ownExit <= place; // else it has ended by then what it opens
+  });
   const { turns } = waysOf([...otherExits, exit], entries, order).find(({ exits }) => exits.includes(exit))!;
   let [quantity, avgCost] = [new Decimal(position.quantity), decimalIfSet(position.avgCost)];
   for (const { group, size, place, opens } of turns) {

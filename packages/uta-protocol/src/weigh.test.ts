@@ -120,6 +120,8 @@ const exitPair = waitingOrder(
   { ...onlyReducing, endsWithPosition: true, tpsl: { takeProfit: { price: '120' } } },
 );
 const perpetualStop = waitingOrder('stop', 'SELL', 5, stop(90), { contract: perpetual });
+/** At 92 on average with what is held. */
+const bidForMore = waitingOrder('1', 'BUY', 4, limit(95), { contract: perpetual });
 const perpetualBid = waitingOrder('bid', 'BUY', 5, limit(95), { contract: perpetual });
 const partFilledBid = waitingOrder('bid', 'BUY', 10, { ...limit(99), filledQuantity: '4' }, { tpsl: { stopLoss: { price: '80' } } });
 const { totalQuantity: _, ...stopForWhole } = order('SELL', 0, stop(90));
@@ -179,16 +181,18 @@ test('the stop of a ladder ends what the price has bought on its way, at the ave
   expect(operations[0]).toMatchObject({ quantity: new Decimal(10), avgCost: new Decimal(92.5) });
 });
 
-test('a new stop for what the price buys on its way loses as much as once it waits', () => {
-  const orders = [waitingOrder('1', 'BUY', 4, limit(95), { contract: perpetual }), waitingOrder('2', 'SELL', 10, stop(80), onlyReducing)];
+test.for<[what: string, waits: WaitingOrder, quantity: number, size: number, avgCost: number]>([
+  ['what the price buys on its way', bidForMore, 10, 10, 92],
+  ['that, with a stop of its own that comes later', { ...bidForMore, tpsl: { stopLoss: { price: '70' } } }, 10, 10, 92],
+  ['what is held beside a bid whose own stop comes first', { ...bidForMore, tpsl: { stopLoss: { price: '85' } } }, 6, 6, 90],
+  ['what another one leaves', waitingOrder('1', 'SELL', 4, stop(85), onlyReducing), 6, 2, 90],
+])('a new stop for %s loses as much as once it waits', ([, waits, quantity, size, avgCost]) => {
+  const stopAt80 = waitingOrder('2', 'SELL', quantity, stop(80), onlyReducing);
   const weighed = [
-    weigh(
-      [placing('SELL', 10, stop(80), perpetual)] as never as Operations,
-      readingsOf({ held: heldPerpetual, orders: orders.slice(0, 1) }),
-    ),
-    weigh([moving('2', 80)] as never as Operations, readingsOf({ held: heldPerpetual, orders })),
+    weigh([placing('SELL', quantity, stop(80), perpetual)] as never as Operations, readingsOf({ held: heldPerpetual, orders: [waits] })),
+    weigh([moving('2', 80)] as never as Operations, readingsOf({ held: heldPerpetual, orders: [waits, stopAt80] })),
   ];
-  const atStop = { quantity: new Decimal(10), avgCost: new Decimal(92) };
+  const atStop = { quantity: new Decimal(size), avgCost: new Decimal(avgCost) };
   expect(weighed).toMatchObject([{ operations: [atStop] }, { operations: [atStop] }]);
 });
 
