@@ -64,6 +64,8 @@ export interface OperationResult {
   /** For an order that was found at the broker: what it had filled by then, and the ledger had booked as a difference. */
   bookedQty?: string;
   changedTo?: ChangedAmounts;
+  /** For an order that has no id, since it never arrived: what it was sent under. */
+  clientOrderId?: string;
   /** The exchange lets it make its position smaller, and never open another. */
   onlyReduces?: true;
 }

@@ -8,6 +8,7 @@ import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { MIN_ABSENCES, readUntil } from '@corvask/uta-protocol/order-sending.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
 import { isStop } from './git/lost-stops.ts';
+import { neverArrivedCommit } from './git/observation-commits.ts';
 import { statusOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 
@@ -43,7 +44,7 @@ interface SentOrder {
 
 interface UnansweredContext {
   broker: IBroker;
-  git: Pick<TradingGit, 'orders'>;
+  git: Pick<TradingGit, 'orders' | 'record'>;
   clock: Clock;
 }
 
@@ -74,7 +75,7 @@ export async function findUnansweredOrders({ broker, git, clock }: UnansweredCon
         const sinceMs = ids.length === 0 ? clock.now() - sentAt : 0;
         const isMissed = order.isExit ?? (terms !== undefined && isStop(terms.order));
         const isDue = statusOf(order) === 'unknown' && sinceMs > (isMissed ? 0 : arrivesWithinMs);
-        if (isDue && broker.remembersSentOrders && (await isAbsent(sent, { broker, clock }))) git.orders.noteNeverArrived(order);
+        if (isDue && broker.remembersSentOrders && (await isAbsent(sent, { broker, clock }))) await git.record(neverArrivedCommit(order));
         if (sinceMs > mayTurnUpMs) git.orders.unansweredOrders.delete(clientOrderId);
         const [orderId, ...exitIds] = ids;
         const open = orderId === undefined ? undefined : await broker.getOrder(orderId);

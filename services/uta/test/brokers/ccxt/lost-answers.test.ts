@@ -137,12 +137,14 @@ test('an order that never arrived is no open question for longer than minutes, n
   expect(outcomes()).toEqual(['refused']);
   expect(opened.account.git.orderHistory()).toMatchObject([{ status: 'rejected' }]);
   expect(opened.account.git.log({ hash })[0]?.operations[0]?.change).toMatch(/→ refused: The order has not arrived/);
+  okx.fail({ request: readOrderRequest, act: 503, times: Infinity });
   await opened.restart();
-  await pause(10_000, clock);
   expect(outcomes()).toEqual(['refused']);
   okx.heal();
   await opened.account.orderSync.observeExternalOrders();
   expect([outcomes(), opened.account.git.getPendingOrderIds()]).toMatchObject([['turnedUp'], [{}]]);
+  await opened.restart();
+  expect(outcomes()).toEqual(['turnedUp']);
 });
 
 test('a sale that never arrived is told so at once, also where no stop was cancelled for it', async () => {

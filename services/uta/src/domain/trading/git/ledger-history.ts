@@ -48,6 +48,7 @@ export class LedgerHistory {
     const result = commit.results[index];
     if (!operation || !result) return undefined;
     if (commit.unsent === 'dropped') return 'dropped';
+    if (result.clientOrderId) return undefined; // the commit that its order was sent in tells it
     const lostStop = this.lostStops.toldBy(commit, index, listed);
     if (lostStop) return lostStop;
     const order = this.ledgerOrders.orderNamedBy(commit, index);

@@ -4,6 +4,8 @@ import type { OpenOrder, OrderLeg, Position } from '@corvask/uta-protocol/broker
 import type { GitCommit, OrderStatusUpdate, TermsFromApp, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import type { Decimal } from 'decimal.js';
 import { projectOperation } from './commit-record.ts';
+import { failedResult, neverArrivedText } from './operation-result.ts';
+import type { OrderRecord } from './order-record.ts';
 
 export type CommitContent = Pick<
   GitCommit<WireOrder>,
@@ -63,6 +65,13 @@ export function orderUpdatesCommit(updates: OrderStatusUpdate[]): CommitContent 
     }),
   };
 }
+
+/** The broker doesn't have an order whose answer was lost. Older releases read it as a refusal of no known order. */
+export const neverArrivedCommit = ({ ref: { symbol }, clientOrderId }: OrderRecord): CommitContent => ({
+  message: `[sync] ${symbol} not arrived`,
+  operations: [{ action: 'syncOrders' }],
+  results: [{ ...failedResult('syncOrders', neverArrivedText), symbol, ...filledMembers({ clientOrderId }) }],
+});
 
 interface BalanceDifference {
   nerithId: string;

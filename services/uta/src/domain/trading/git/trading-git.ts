@@ -425,11 +425,12 @@ export class TradingGit extends LedgerReader {
     return { hash, updatedCount: updates.length, updates };
   }
 
-  /** Appends a commit of the ledger's own making. */
-  async record(content: CommitContent, stateAfter: GitState): Promise<string> {
+  /** Appends a commit of the ledger's own making. Without `stateAfter` it tells nothing new of the account. */
+  async record(content: CommitContent, stateAfter?: GitState): Promise<string> {
     this.#assertOpen();
     const hash = this.#generateCommitHash(content.message, content.operations);
-    await this.#append({ hash, ...content, stateAfter: stateThroughJson(stateAfter) });
+    const state = stateAfter ? { stateAfter: stateThroughJson(stateAfter) } : repeatedState(this.history.commits);
+    await this.#append({ hash, ...content, ...state });
     return hash;
   }
 
@@ -646,10 +647,7 @@ export class TradingGit extends LedgerReader {
       ...(updates.length > 0 ? [orderUpdatesCommit(updates)] : []),
       ...unnamedOrdersCommits(observed, (one) => this.orders.isUnnamedExit(one)),
     ];
-    for (const content of commits) {
-      const hash = this.#generateCommitHash(content.message, content.operations);
-      await this.#append({ hash, ...content, ...repeatedState(this.history.commits) }).catch(() => undefined); // as on a full disk
-    }
+    for (const content of commits) await this.record(content).catch(() => undefined); // as on a full disk
   }
 
   /** An order may have been placed elsewhere a moment ago, so that the ledger has not heard of it. */
