@@ -68,7 +68,7 @@ test('the page has words for what keeps an order of the owner from going out', a
   await using service = await open();
   const { dropped } = (await service.get(`${pathOf('free')}/wallet/status`)).body;
   const { results } = (await service.get(`${pathOf('free')}/wallet/show/${dropped.hash}`)).body;
-  expect(plainWords(results[0].error)).toMatch(/^Not sent: it still waited for you/);
+  expect(plainWords(results[0].error)).toMatch(/^Not sent: this account was connected anew, as after each start, before it went out/);
 
   venue.fail({ method: '*', act: 'drop', lasting: true });
   await eventually(async () => {

@@ -29,8 +29,8 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     // Ledgers keep what they were told before.
-    /^Not sent: it still waited for you when (?:this account was connected anew|Brivora stopped|the service stopped)\.$/,
-    'Not sent: it still waited for you when this account was connected anew, as after each start. It has to be ordered again if you still want it.',
+    /^Not sent: (?:this account was connected anew before it went out|it still waited for you when .*)\.$/,
+    'Not sent: this account was connected anew, as after each start, before it went out. It has to be ordered again if you still want it.',
   ],
   [
     /^Not sent: agents may send no more orders without asking\.(.*)$/s,

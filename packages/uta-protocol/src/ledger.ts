@@ -128,7 +128,7 @@ export interface NamedOrder {
   order: WireOrder;
 }
 
-/** The owner has rejected a commit, its agent has withdrawn it, or it still waited for the owner when trading stopped. */
+/** The owner has rejected a commit, its agent has withdrawn it, or trading stopped before it went out. */
 export type UnsentReason = 'rejected' | 'withdrawn' | 'dropped';
 
 /** What the ledger file holds. */
@@ -143,7 +143,7 @@ export interface GitExportState {
  * a position before the price gets to its stop. `stopPassed`: the price has gone past the limit of a stop, which waits for its return. `ended`: the
  * broker has ended an order that was to be carried out at once, or to wait on. `expired`: the time for which one was valid is over. `turnedUp`: an
  * order that the broker had turned away is there after all, one that it had ended has traded more, or one of which nobody knew was placed again
- * before it was found. `dropped`: it still waited for the owner when trading stopped. `positionChanged`: something has come, gone or changed without
+ * before it was found. `dropped`: trading stopped before it went out. `positionChanged`: something has come, gone or changed without
  * an order from here; its words are whole sentences, first what is known and behind " → " what it probably was. `coverLost`: written options have
  * lost what covered them, and behind " → " stands what they oblige to. `coverMissing`: the same of those that still wait to be written.
  */
@@ -207,7 +207,7 @@ export interface WalletStatus {
   commitCount: number;
   /** Stands beside the commit that waits for the owner, or is that one. */
   sending?: SendingCommit;
-  /** The commit that still waited for the owner when trading stopped; told until he decides on another. */
+  /** The commit that had yet to go out when trading stopped; told until the owner decides on another. */
   dropped?: { hash: string; message: string; timestamp: string };
   /** The commit that was on its way to the broker when trading stopped; told until he decides on another. */
   cutOff?: { hash: string; message: string; timestamp: string };

@@ -250,6 +250,6 @@ test('an account in which something waits comes before idle ones, and what a res
   const { accounts, waitingCount, hiddenAccountCount } = connectorUtaReviewSchema.parse(review);
   expect([accounts[0]?.id, accounts[1]?.id, waitingCount, hiddenAccountCount]).toEqual(['account 9', 'account 0', 1, 2]);
   expect(accounts[1]?.note).toMatch(
-    /being sent: Sell 3 AAPL → not sent: it was late; Buy 1 SPY → not sent: it was late\.\nNot sent, since it still waited when this account was connected anew: Buy 2 AAPL.*\.\nYour 2 SPY are gone\. Probably split\./,
+    /being sent: Sell 3 AAPL → not sent: it was late; Buy 1 SPY → not sent: it was late\.\nNot sent, since this account was connected anew before it went out: Buy 2 AAPL.*\.\nYour 2 SPY are gone\. Probably split\./,
   );
 });

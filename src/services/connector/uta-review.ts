@@ -222,5 +222,5 @@ async function tradesWithinDay(account: ReviewedAccount) {
 async function droppedText({ hash, message }: NonNullable<WalletStatus['dropped']>, account: ReviewedAccount): Promise<string> {
   const commit = await account.show(hash).catch(() => undefined);
   const orders = commit?.operations.map((operation) => operationSentence(operation, { formats })) ?? [quoted(message)];
-  return shortLine(`Not sent, since it still waited when this account was connected anew: ${inOneSentence(orders)}`, maxLine);
+  return shortLine(`Not sent, since this account was connected anew before it went out: ${inOneSentence(orders)}`, maxLine);
 }

@@ -167,7 +167,7 @@ interface DecidedCommitProps {
   hash: string;
   /** To the owner's click. */
   isAnswer: boolean;
-  /** It was never decided. */
+  /** Trading stopped before it went out. */
   wasDropped: boolean;
 }
 

@@ -22,7 +22,7 @@ const wordsOfMark = new Map([
   ['observed', 'Seen at the broker: '],
   ['rejected', 'Rejected: '],
   ['withdrawn', 'Withdrawn by the agent: '],
-  ['dropped', 'Never decided: '],
+  ['dropped', 'Not sent: '],
   ['returned', ''],
   ['gap', ''],
 ]);

@@ -46,7 +46,7 @@ test('the file is there after the first push, and storing, loading and storing a
 
   await using second = await openLedger(home);
   expect(second.git.status()).toMatchObject({ commitCount: 2, staged: [], pendingHash: null });
-  const error = 'Not sent: it still waited for you when this account was connected anew.';
+  const error = 'Not sent: this account was connected anew before it went out.';
   const dropped = { parentHash: hash, message: '[dropped] left pending', results: [{ status: 'rejected', error }] };
   expect(second.git.exportState().commits.at(-1)).toMatchObject(dropped);
   expect(second.git.status().dropped).toMatchObject({ message: 'left pending' });

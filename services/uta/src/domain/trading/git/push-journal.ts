@@ -131,7 +131,8 @@ const gapCommit = ({ hash, timestamp }: GitCommit<WireOrder>, before: GitCommit<
   timestamp,
 });
 
-const droppedPendingText = 'Not sent: it still waited for you when this account was connected anew.';
+/** The owner may have pressed the button: until the broker has told what is held, nothing begins to go out. */
+const droppedPendingText = 'Not sent: this account was connected anew before it went out.';
 
 const droppedPendingCommit = (
   { hash, message, operations, timestamp, by }: UnsentCommit,
