@@ -313,10 +313,17 @@ test('the stop of a short position guards the next offer, too, beside an order o
   expect(reduced).toMatchObject([{ order: orders[1], totalQuantity: '4' }]);
 });
 
-test('a stop that has become too large is to leave as much as the next one is for', () => {
-  const stops = [selling(10, stopAt(90)), selling(5, stopAt(80))];
+test.for<[sizes: [number, number], told: object[]]>([
+  [[10, 5], [{ totalQuantity: '2' }]],
+  [[10, 7], [{ totalQuantity: '0' }]],
+  [
+    [10, 10],
+    [{ totalQuantity: '7' }, { totalQuantity: '0' }],
+  ],
+])('stops for %j that have become too large are to leave each other what there is', ([sizes, told]) => {
+  const stops = sizes.map((size, index) => selling(size, stopAt(90 - index)));
   const held = { contract: Object.assign(new Contract(), contract), side: 'long', quantity: '7' } as const;
-  expect(oversizedExits(stops, [held])).toEqual([{ order: stops[0], totalQuantity: '2' }]);
+  expect(oversizedExits(stops, [held])).toEqual(told.map((one, index) => ({ order: stops[index], ...one })));
 });
 
 test('of two stops for coins the larger one is for too much, however they are listed', () => {

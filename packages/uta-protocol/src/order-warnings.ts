@@ -163,7 +163,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     exitsOpeningLater.length > 0 && openingLaterWarning(operation, exitsOpeningLater, formats),
     entriesWithSamePart.length > 0 &&
       `Another order has filled in part, and brings exits for all of it once the rest has filled: ${ordersSentence(entriesWithSamePart, formats)}. Cancel this one then, or together they open a new position.`,
-    ...madeTooLargeWarnings(exitsMadeTooLarge, { isCancelled: operation.action === 'cancelOrder', formats }),
+    ...madeTooLargeWarnings(exitsMadeTooLarge, operation, formats),
   ].filter((text) => typeof text === 'string');
 }
 
@@ -380,17 +380,25 @@ const reductionWarnings = (all: readonly SizedOrder<BrokerOrder>[], formats: Num
   });
 
 function madeTooLargeWarnings(
-  exits: readonly SizedOrder<BrokerOrder>[],
-  { isCancelled, formats }: { isCancelled: boolean; formats: NumberFormats },
+  all: readonly SizedOrder<BrokerOrder>[],
+  operation: WarnedOperation['operation'],
+  formats: NumberFormats,
 ): string[] {
+  const changed = operation.action === 'modifyOrder' && all.find(({ order }) => order.orderId === operation.orderId);
+  const exits = all.filter((one) => one !== changed);
   const sentence = ordersSentence(
     exits.map(({ order }) => order),
     formats,
   );
+  if (changed)
+    return changed.totalQuantity === '0'
+      ? ['Other orders end all of your position before the price gets there: this one would open a new one then. Cancel it instead.']
+      : [`It would still be for more than is left, which is ${formats.number(changed.totalQuantity)}: the rest would open a new position.`];
+  if (exits.length === 0) return [];
   if (exits.some(({ order }) => order.contract.secType === 'CRYPTO'))
     return [`A stop would sell nothing then, since fewer coins are free than it is for: ${sentence}.`];
   if (exits.every(({ totalQuantity }) => totalQuantity !== '0')) return reductionWarnings(exits, formats);
-  return isCancelled
+  return operation.action === 'cancelOrder'
     ? [`What was to end its position goes on, and could open another one. Cancel that, too: ${sentence}.`]
     : [`Another order would find nothing to end then, and could open a position. Change or cancel that, too: ${sentence}.`];
 }

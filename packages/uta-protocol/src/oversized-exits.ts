@@ -79,7 +79,7 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
         if (!room) return [];
         return room.gt(0)
           ? [{ order, totalQuantity: room.add(filled).toFixed() }]
-          : [{ order, totalQuantity: '0', ...(held.gt(0) && { isBehindOthers: true }) }];
+          : [{ order, totalQuantity: '0', ...(held.gt(0) && sizeOfExit(order).lte(held) && { isBehindOthers: true }) }];
       });
     }),
   );
@@ -153,9 +153,13 @@ function exitsFindingTooLittle<O extends AnyOpenOrder>(turns: readonly Turn<O>[]
     if (isForHeld(group)) takenOfHeld = takenOfHeld.add(ended);
     if (isTooLarge) tooLarge.push({ group, room });
   }
-  // Made smaller, they leave the others what these are for, if there is as much.
-  const rest = whole.sub(taken);
-  return rest.gt(0) ? tooLarge.map(({ group, room }) => ({ group, room: Decimal.min(room, rest) })) : tooLarge;
+  // Made smaller, they share what the others leave.
+  let rest = Decimal.max(0, whole.sub(taken));
+  return tooLarge.map(({ group, room }) => {
+    const fitting = Decimal.min(room, rest);
+    rest = rest.sub(fitting);
+    return { group, room: fitting };
+  });
 }
 
 /** What waits for the market to open trades before a price comes to the others: it sells what is held now, and what it buys is there for them. */

@@ -512,6 +512,22 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /Once your position or a part of it has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
     ...(isTold ? ([] as const) : (['missing'] as const)),
   ]),
+  ...(
+    [
+      ['6', [stop(95)], /would open a new one then\. Cancel it instead\.$/],
+      ['8', [], /would still be for more than is left, which is 6: the rest would open a new position\.$/],
+    ] as const
+  ).map(([totalQuantity, others, line]): [string, object[], Account, RegExp] => [
+    `the stop of a perpetual that is made smaller, to ${totalQuantity}, beside ${others.length} for all`,
+    [{ action: 'modifyOrder', orderId: '2', changes: { totalQuantity } }],
+    {
+      held: heldPerpetual,
+      orders: [stop(90), ...others].map((terms, index) =>
+        waitingOrder(String(2 - index), 'SELL', index === 0 ? 12 : 6, terms, { contract: perpetual, opensPosition: false }),
+      ),
+    },
+    line,
+  ]),
   ...[85, 92].map((price): [string, object[], Account, RegExp, 'missing'?] => [
     `the stop of a further purchase of a perpetual, which moves to ${price} beside one for all at 90`,
     [moving('2', price)],

@@ -48,6 +48,7 @@ import {
   endingSide,
   holdingKey,
   limitsLoss,
+  mayOpenAfterOthers,
   positionOf,
   positionsEndedBy,
   signedSize,
@@ -403,7 +404,7 @@ export class Weighing {
 
   /**
    * The exits for which this leaves too little: the stops of coins that are sold, and what was to end the position that an order would have opened, which
-   * is cancelled or made smaller.
+   * is cancelled or made smaller; also one that is made smaller itself, and not by enough.
    */
   #exitsMadeTooLarge(operation: JsonOperation, after: Situation): SizedOrder<BrokerOrder>[] {
     const contract = contractOf(operation, this.#readings);
@@ -416,11 +417,12 @@ export class Weighing {
         positions,
       );
     const roomBefore = new Map(tooLargeIn(this.#situation).map(({ order, totalQuantity }) => [order.orderId, totalQuantity]));
-    return tooLargeIn(after).filter(
-      ({ order, totalQuantity }) =>
-        !('orderId' in operation && operation.orderId === order.orderId) &&
-        new Decimal(totalQuantity).lt(roomBefore.get(order.orderId) ?? Infinity) &&
-        !this.#isSizedNext(order),
+    const isChanged = (order: BrokerOrder) => 'orderId' in operation && operation.orderId === order.orderId;
+    const sizeBefore = decimalIfSet(this.#situation.orders?.find(isChanged)?.order.totalQuantity);
+    return tooLargeIn(after).filter(({ order, totalQuantity }) =>
+      isChanged(order)
+        ? decimalIfSet(order.order.totalQuantity)?.lt(sizeBefore ?? 0) === true && mayOpenAfterOthers(order)
+        : new Decimal(totalQuantity).lt(roomBefore.get(order.orderId) ?? Infinity) && !this.#isSizedNext(order),
     );
   }
 
