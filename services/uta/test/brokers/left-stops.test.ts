@@ -484,6 +484,22 @@ test.for([
   expect(outcomesOf(account)).toEqual(told);
 });
 
+test('of two stops that the price has jumped past, only the one is told that has opened a position', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, push, okx } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', orderType: 'MKT', totalQuantity: '2' } as const;
+  for (const terms of [{ stopLoss: { price: 90 } }, { stopLoss: { price: 80 } }, { action: 'SELL' }] as const) {
+    account.stagePlaceOrder({ ...order, action: 'BUY', ...terms });
+    await push();
+  }
+  await passTime(opened);
+  okx.setPrice('SOL-USDT-SWAP', 79);
+  for (const one of okx.orders) one.fillTime &&= okx.orders.at(-1)!.fillTime; // in the same millisecond
+  await account.orderSync.sync();
+  expect(okx.positions.get('SOL-USDT-SWAP')?.pos.toNumber()).toBeLessThan(0);
+  expect(outcomesOf(account)).toEqual(['turnedOver']);
+});
+
 test('an order that only reduces a short position has opened none, whatever the owner does elsewhere meanwhile', async () => {
   await using opened = await openAtOkx();
   const { account, push, okx } = opened;

@@ -218,12 +218,13 @@ export class LedgerFills {
 
   /**
    * What other orders for the same have bought since this one has filled; sales are below 0. Only what their broker tells to be later counts: some
-   * tell the minute, or nothing.
+   * tell the minute, or nothing. Of the same moment, as when a price jumps past two stops, it is what the ledger has heard of later.
    */
-  tradedSince({ origin, result, timestamp }: OrderRecord): Decimal {
+  tradedSince({ origin, result, timestamp, endedAt = Infinity }: OrderRecord): Decimal {
     const { filledAt = Infinity } = result ?? {};
+    const isLater = (fill: Fill) => (fill.filledAt === filledAt ? (fill.place ?? 0) > endedAt : (fill.filledAt ?? 0) > filledAt);
     const since = this.list.slice(this.list.findLastIndex((fill) => fill.timestamp <= timestamp) + 1);
-    const later = since.filter((fill) => fill.contract.nerithId === origin?.contract.nerithId && (fill.filledAt ?? 0) > filledAt);
+    const later = since.filter((fill) => fill.contract.nerithId === origin?.contract.nerithId && isLater(fill));
     return Decimal.sum(0, ...later.map(({ side, quantity }) => signed(side, quantity)));
   }
 
