@@ -47,7 +47,7 @@ interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'goesOut'
   entriesWithSamePart: readonly BrokerOrder[];
   /** A limit refuses it only while the other side of the roll or spread waits. */
   passesOnceFilled: boolean;
-  /** What the order that is to be replaced has filled since this was staged. */
+  /** What an order that is to be replaced has filled since this was staged. */
   filledMeanwhile: Decimal | undefined;
   /** What a cancelled order has filled, and what nothing ends then: its exits are cancelled with it. */
   leftWithoutExits: Decimal | undefined;
@@ -202,7 +202,7 @@ export function unsentWarning(warned: WarnedOperation, terms: WarningTerms): str
   const tooLate = closeWarning(warned, terms);
   if (tooLate) return tooLate;
   if (filledMeanwhile)
-    return `This will not be sent: the order that is to be replaced has filled ${terms.formats.number(filledMeanwhile.toFixed())} meanwhile.`;
+    return `This will not be sent: an order that is to be replaced has filled ${terms.formats.number(filledMeanwhile.toFixed())} meanwhile.`;
   const isResized = operation.action === 'modifyOrder' && operation.changes.totalQuantity !== undefined;
   const filledPart = isResized && resultingOrder && filledPartProblem(resultingOrder.order);
   return filledPart ? `This will not be sent: ${filledPart}` : undefined;

@@ -6,6 +6,7 @@ import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { describe, expect, test } from 'vitest';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
+import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
 import { openAtAlpaca as openAlpaca } from './alpaca/alpaca-account-fixture.ts';
 import { openAtOkx as openOkx } from './ccxt/okx-account-fixture.ts';
 import { openAtGateway as openGateway } from './ibkr/gateway-account-fixture.ts';
@@ -81,13 +82,10 @@ describe.for(venues)('at %s', ([, open]) => {
   });
 
   test.for([
-    [10, (venue: Venue) => venue.setPrice(94)],
-    [6, (venue: Venue) => venue.fill(6)],
-  ] as const)('%i that were bought meanwhile are not bought twice', async ([held, happens]) => {
-    const errors = [
-      `Not sent: the order has filled ${held}, so no other one takes its place. Cancel it by itself if it is to go.`,
-      `Not sent: the order that it was to replace has filled ${held}.`,
-    ];
+    [10, (venue: Venue) => venue.setPrice(94), '. Nothing is left of it to cancel, and no other one takes its place.'],
+    [6, (venue: Venue) => venue.fill(6), ', so no other one takes its place. Cancel it by itself if it is to go.'],
+  ] as const)('%i that were bought meanwhile are not bought twice', async ([held, happens, advice]) => {
+    const errors = [`Not sent: the order has filled ${held}${advice}`, `Not sent: the order that it was to replace has filled ${held}.`];
     expect(await replace(order, { lmtPrice: '97' }, happens)).toEqual({ sent: 0, errors, held });
   });
 
@@ -237,6 +235,33 @@ async function holdWithStop({ account, push }: Awaited<ReturnType<typeof openGat
   account.stagePlaceOrder(stop);
   return (await push()).submitted[1]?.orderId ?? '';
 }
+
+test.for([
+  ['first', /Nothing is left of it to cancel/, /^Not sent: the order stays/],
+  ['last', /Nothing is left of it to cancel/, /So the old one stays/],
+] as const)(
+  'of two stops that are to be cancelled %s for another one, the second stays once the first has sold',
+  async ([place, ...errors]) => {
+    await using opened = await openGateway({ cash: '100000' });
+    const { account, push, gateway } = opened;
+    account.stagePlaceOrder({ ...stop, action: 'BUY', orderType: 'MKT', auxPrice: undefined });
+    for (const auxPrice of ['90', '80']) account.stagePlaceOrder({ ...stop, totalQuantity: '5', auxPrice });
+    const [, ...old] = (await push()).submitted.map(({ orderId = '' }) => orderId);
+    const cancelOld = () => old.map((orderId) => account.stageCancelOrder({ orderId }));
+    if (place === 'first') cancelOld();
+    account.stagePlaceOrder({ ...stop, auxPrice: '85' });
+    if (place === 'last') cancelOld();
+    gateway.setPrice(265598, 89);
+    const staged = jsonFormOf(account.git.status().staged);
+    const readings = await account.operationReader.read(staged, { once: true });
+    const { isTooLate } = weigh(staged, { ...readings, limits: [], isPaper: false, now: Date.now() });
+    const { submitted, rejected } = await push();
+    expect([isTooLate, submitted]).toEqual([true, []]);
+    const reasons = rejected.flatMap(({ action, error }) => (action === 'cancelOrder' ? error : []));
+    expect(reasons).toEqual(errors.map((error) => expect.stringMatching(error)));
+    expect(await account.broker.getOpenOrders!()).toMatchObject([{ orderId: old[1] }]);
+  },
+);
 
 test.for([
   ['refused', {}],
