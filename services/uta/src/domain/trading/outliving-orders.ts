@@ -1,7 +1,7 @@
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { IBroker, OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { exitsOpeningAfterOthers, exitsToReduce, ordersOutliving } from '@corvask/uta-protocol/close-obstacles.ts';
-import { entriesAgainst, isStop } from '@corvask/uta-protocol/exits.ts';
+import { entriesAgainst, isStop, mayComeBefore } from '@corvask/uta-protocol/exits.ts';
 import {
   cannotOpenPosition,
   decimalIfSet,
@@ -47,8 +47,11 @@ export async function outlivingWarning(
     .reduce(ordersLeftAfter, (await broker.getOpenOrders?.(contract)) ?? [])
     .filter(({ orderId, order }) => orderId !== sent.orderId && (ocaGroup === '' || order.ocaGroup !== ocaGroup));
   const hasEnded = toCome.isZero(); // while a profit waits, the stop beside it is as it should be
+  // A stop or a profit that is placed for a perpetual only reduces it: nothing is too much after it to which the price comes first.
+  const isExit = contract.secType === 'CRYPTO_PERP' && !hasEnded;
+  const mayStay = (one: OpenOrder) => mayOpenAfterOthers(one) && (!isExit || mayComeBefore([one], { action })(sent));
   const outliving = (rest: Decimal, orders = others, before?: HeldBefore) =>
-    ordersOutliving(orders, { contract, action, rest, before }).filter((one) => hasEnded || mayOpenAfterOthers(one));
+    ordersOutliving(orders, { contract, action, rest, before }).filter((one) => hasEnded || mayStay(one));
   const entering = entriesAgainst(others, { ...sent, contract });
   if (outliving(new Decimal(0)).length + entering.length === 0) return undefined;
 
@@ -68,8 +71,6 @@ export async function outlivingWarning(
   const outlivingRest = (orders: OpenOrder[]) => outliving(rest, orders, before).filter((one) => !areStopsFitting || !isStop(one));
   const left = outlivingRest(others);
   if (left.length === 0) return undefined;
-  // A stop or a profit that is placed for a perpetual only reduces it.
-  const isExit = contract.secType === 'CRYPTO_PERP' && !hasEnded;
   const beside = isExit ? [...others, { ...sent, onlyReduces: true } as const] : others;
   const opening = exitsOpeningAfterOthers(beside, { contract, quantity: filled }, position);
   // Where others go on for too much without these, too, such as an order that trails the price, all are named below.

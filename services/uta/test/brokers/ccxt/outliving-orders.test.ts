@@ -162,6 +162,33 @@ test('at Bybit a part of what a waiting purchase has filled is sold beside its e
   expect([bybit.size(), bybit.book.openOrders()]).toEqual([0, []]);
 });
 
+test.for([
+  ['110', '120', undefined],
+  ['120', '110', expect.stringMatching(/^Once this position has ended, another order would open a new one/)],
+] as const)(
+  'beside a stop at %s that was to open a position, one for a short perpetual at %s is told as too much only if the price comes to it first',
+  async ([entryPrice, stopPrice, warningText]) => {
+    const { answer, setPrice, size } = bybitPerpetual();
+    const { broker, clock } = await openExchange({ exchange: 'bybit', answer });
+    await using stack = new AsyncDisposableStack();
+    const account = stack.adopt(new UnifiedTradingAccount(broker, { clock, log: { info() {}, warn() {} } }), (one) => one.close());
+    await account.connection.connect();
+    const order = { ...buy, nerithId: 'x|SOL/USDT:USDT' };
+    await account.market.learnInstrument(order.nerithId);
+    const stop = { ...order, orderType: 'STP', tif: 'GTC' } as const;
+    for (const one of [
+      { ...stop, auxPrice: entryPrice, totalQuantity: '1' },
+      { ...order, action: 'SELL' },
+      { ...stop, auxPrice: stopPrice },
+    ])
+      account.stagePlaceOrder(one);
+    const { submitted } = await account.push(account.commit('test').hash);
+    expect(submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined, warningText]);
+    for (const price of [111, 121]) setPrice(price);
+    expect(size()).toBe(warningText ? 1 : 0);
+  },
+);
+
 test('a stop that the same commit makes smaller is for no more than a sale before it leaves', async () => {
   await using opened = await openAtOkx();
   const { account, push } = opened;
