@@ -100,8 +100,9 @@ export async function outlivingWarning(
       ? `Change their quantity to ${quantity}, ${consequence}: ${idsOf(changes)}${names && `. Cancel the others${place}: ${names}`}`
       : `Cancel them${place}, ${consequence}: ${names}`;
   const side = action.toLowerCase();
-  // Until a limit order fills, the stop beside it guards all that is held. Coins are kept for one of them alone.
-  return hasEnded || isAtMarket(sent.order) || contract.secType === 'CRYPTO'
+  // Until a limit order fills, the stop beside it guards all that is held, and two stops guard it together. Coins are kept for one of them alone.
+  const areStops = [sent, ...left].every(isStop);
+  return hasEnded || areStops || isAtMarket(sent.order) || contract.secType === 'CRYPTO'
     ? `Other orders to ${side} still wait, for more than this one leaves. ${advice}`
     : `Once this one has filled, other orders to ${side} are for more than is left. Only then: ${advice}`;
 }

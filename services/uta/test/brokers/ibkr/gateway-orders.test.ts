@@ -134,6 +134,18 @@ test.for(['2', '3'])(
   },
 );
 
+test('of two stops for more than is held, one is to be cancelled at once: after the first has sold, the other may be too fast', async () => {
+  await using opened = await openAtGateway();
+  const { account, push } = opened;
+  const order = { nerithId: shareId, action: 'SELL', orderType: 'STP', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  account.stagePlaceOrder({ ...order, auxPrice: '90', totalQuantity: '1' });
+  account.stagePlaceOrder({ ...order, auxPrice: '80', totalQuantity: '2' });
+  const [, first, second] = (await push()).submitted;
+  const warning = `Other orders to sell still wait, for more than this one leaves. Cancel them, or they open a new position: ${first?.orderId}`;
+  expect(second?.orderState?.warningText).toBe(warning);
+});
+
 test('who has made another order smaller, as the card of his purchase back advised, reads that no more', async () => {
   await using opened = await openAtGateway();
   const { gateway, account, push } = opened;
