@@ -497,6 +497,23 @@ test('a perpetual that is closed on the phone, bought again here and closed once
   expect(toldBy(account)).toEqual([told, told]);
 });
 
+test('of a perpetual that he has closed in the app, sold again here and closed by half within a minute, no more is told as his than he had', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, okx, push } = opened;
+  await passMinutes(opened);
+  for (const left of [0, -50]) {
+    account.stagePlaceOrder({ nerithId: 'okx|BTC/USDT:USDT', action: 'SELL', orderType: 'MKT', totalQuantity: '1' });
+    await push();
+    okx.positions.clear();
+    if (left) okx.positions.set('BTC-USDT-SWAP', { pos: new Decimal(left), avgPx: new Decimal(50_000) });
+    await account.reader.getPositions(undefined, { isFresh: true });
+  }
+  await passMinutes(opened);
+  expect(toldBy(account)).toEqual([
+    [expect.stringMatching(/^Your 1\.5 short BTC\/USDT:USDT perpetual are gone \(you hold 0\.5 short now\) → /), 'positionChanged'],
+  ]);
+});
+
 test('at Alpaca, what was held before, is left out for a while, or was traded by an order from elsewhere is not told', async () => {
   const opened = await openAtAlpaca({ cash: '100000' });
   const { account, alpaca, clock } = opened;

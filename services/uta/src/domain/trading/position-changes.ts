@@ -255,10 +255,11 @@ export class PositionChanges {
     const difference = held.sub(counted);
     const name = sizeName(contract, difference);
     // The position was changed as it was then: what was traded here since is no part of it, such as all that is held, bought right after a night.
-    const isAllThere = signedSize(told).eq(counted); // the last fill has come to what was held, and that hasn't gone before it
     const hasTurnedOver = lastOrder !== undefined && git.hasTurnedOver(lastOrder) && counted.mul(lastFill).lte(0);
-    const isOpenedAnew = hasTurnedOver || (!isAllThere && held.eq(lastFill) && counted.sub(held).mul(held).gt(0));
-    const before = this.#found.get(name)?.before ?? (isUnheld ? zero : counted.sub(isOpenedAnew ? lastFill : zero));
+    // Else a part had gone before the last order, and he never had all that is counted: what is left stands apart from what has gone.
+    const isLeftApart = counted.sub(held).mul(held).gt(0) && !git.toldPositionOf(nerithId, counted, lastOrder?.timestamp);
+    const heldSince = hasTurnedOver ? lastFill : isLeftApart ? held : zero;
+    const before = this.#found.get(name)?.before ?? (isUnheld ? zero : counted.sub(heldSince));
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');

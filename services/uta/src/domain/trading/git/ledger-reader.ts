@@ -124,10 +124,11 @@ export class LedgerReader {
     return this.history.ledgerOrders.fills.positions.get(nerithId);
   }
 
-  /** A position as it was told last with this size: news of its orders may have told what a split has made of it since. */
-  toldPositionOf(nerithId: string, size: Decimal): Position | undefined {
+  /** A position as it was told last with this size, and not before `since`: news of its orders may have told what a split has made of it by now. */
+  toldPositionOf(nerithId: string, size: Decimal, since = ''): Position | undefined {
     const isSame = (one: Position) => one.contract.nerithId === nerithId && signedSize(one).eq(size);
-    return this.history.commits.findLast(({ stateAfter }) => stateAfter.positions.some(isSame))?.stateAfter.positions.find(isSame);
+    const commit = this.history.commits.findLast(({ stateAfter, timestamp }) => timestamp >= since && stateAfter.positions.some(isSame));
+    return commit?.stateAfter.positions.find(isSame);
   }
 
   /** A position as it was before it had gone without an order, the last time. */
