@@ -300,7 +300,7 @@ export interface IBroker {
   exitsMayOpen?: true | undefined;
   /** Of an option in New York, an account may have orders on one side only. */
   refusesOptionsOnBothSides?: true;
-  /** `findSentOrder` also knows what has filled days ago. Without this, an order that it doesn't know may have been forgotten. */
+  /** `getOrder` and `findSentOrder` also know what has filled days ago. Without this, an order that they don't know may have been forgotten. */
   remembersSentOrders?: true;
   /**
    * All working orders, also those placed elsewhere. Nothing is "not known", never "none": some exchanges list the orders of one

@@ -18,7 +18,7 @@ import { partFillOf, signed, untoldQuantity } from './git/fills.ts';
 import { isStop } from './git/lost-stops.ts';
 import { observedOrdersCommit, unnamedOrdersCommits, type CommitContent } from './git/observation-commits.ts';
 import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
-import { mayHaveUnnamedOrder, wouldExplain } from './git/order-record.ts';
+import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
@@ -273,7 +273,8 @@ export class OrderSync {
       if (change?.isZero() && !hasExpired(contract, this.#options.clock.now()) && !others.some(({ origin }) => origin?.side !== side)) {
         return { ...update, currentStatus: 'cancelled', ...partFillOf(order) };
       }
-      if (others.length > 0 || !wouldExplain(order, change) || this.#mayBeByOption(contract, positions, unexplainedChange)) return update;
+      const hasFilled = others.length === 0 && this.#updateFinder.hasProbablyFilled(order, change);
+      if (!hasFilled || this.#mayBeByOption(contract, positions, unexplainedChange)) return update;
       return { ...update, currentStatus: 'filled', filledQty: toDecimal(order.terms!.order.totalQuantity).toFixed() };
     });
   }

@@ -1,10 +1,11 @@
 // What a broker's answer about an order means for the ledger.
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import { Absences } from '@corvask/uta-protocol/absences.ts';
-import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
+import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import type { OperationResult, OrderStatusUpdate, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
+import type { Decimal } from 'decimal.js';
 import type { AccountReader } from './account-reader.ts';
 import type { CatchUp } from './catch-up.ts';
 import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
@@ -16,6 +17,7 @@ import type { Holdings } from './holdings.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
 
 export interface OrderUpdatesOptions {
+  broker: Pick<IBroker, 'remembersSentOrders'>;
   git: Pick<TradingGit, 'orders' | 'idleOrders' | 'lostCovers' | 'positionBook'>;
   holdings: Pick<Holdings, 'listed'>;
   reader: Pick<AccountReader, 'wallet'>;
@@ -87,12 +89,20 @@ export class OrderUpdateFinder {
     const hasEnded = wasForDay && isDayOver(terms.order, Date.parse(timestamp), this.#options.clock.now() - 60 * minute);
     const { listed = [] } = holdings;
     const mayBeStarting = listed.length === 0 && git.positionBook.nerithIds.length > 0; // it lists nothing of what is held
-    const hasFilled = found && terms && wouldExplain(found, git.positionBook.driftOf(terms.contract, listed));
+    const hasFilled = found && terms && this.hasProbablyFilled(found, git.positionBook.driftOf(terms.contract, listed));
     const isSure = !mayBeStarting && (hasEnded || hasFilled);
     if (!this.#absences.noteMissing(orderId, isSure ? 0 : undefined)) return undefined;
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
+  }
+
+  /**
+   * Of an order that the broker doesn't know: whether the change of its position says that it has filled. Where what has filled is remembered, something else
+   * has made that change, such as a stop from the broker's own app.
+   */
+  hasProbablyFilled(order: OrderRecord, change: Decimal | undefined): boolean {
+    return !this.#options.broker.remembersSentOrders && wouldExplain(order, change);
   }
 
   /** Orders of which a change or a cancellation wasn't answered. What they are like tells what came of it, unless that may still be on its way. */
