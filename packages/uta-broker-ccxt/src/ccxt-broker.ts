@@ -46,7 +46,8 @@ export function ccxtBroker({ id, label, settings, fetch, clock }: CcxtBrokerOpti
     init: () => client.connect(),
     close: () => Promise.resolve(),
     refreshCatalog: () => client.reloadMarkets(),
-    adoptOrderIds(orderIds) {
+    adoptOrderIds(orderIds, toldAt) {
+      orders.noteStart(toldAt);
       if (orderIds.size > 0) client.keyHealth.noteAnswer(); // the key has worked before
     },
     adoptPositions: (positions) => prices.adoptPricesOf(positions),

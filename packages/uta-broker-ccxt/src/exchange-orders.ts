@@ -82,6 +82,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     listEndedStops,
     tradedSincePlaced,
     markSeen,
+    noteStart,
     readCancelled,
   } = orderReader(client, clock);
 
@@ -477,6 +478,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     listOpen,
     listEndedStops,
     tradedSincePlaced,
+    noteStart,
     requestProblem,
     place: (contract: Contract, order: Order, tpsl?: Tpsl, clientId?: string) =>
       withRefusalAsResult(() => place(symbolOf(contract), order, { tpsl, clientId })),

@@ -35,6 +35,9 @@ export interface OrderRecord {
 /** For so long the exchange may not know an order that waits. */
 const listLagMs = 5000;
 
+/** The same of one that the exchange hasn't told since a start, although that comes after hours: its lists may be empty at first. */
+const startLagMs = 15_000;
+
 /** How long an order is cancelled as it was listed. */
 const listCountsMs = 5000;
 
@@ -69,6 +72,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
   const name = exchange.name ?? exchange.id;
   /** When the exchange last had an order, by its id. */
   const lastSeen = new Map<string, number>();
+  /** When the exchange was read last before the start. */
+  let toldBeforeStartAt = NaN;
   /** The open orders that were listed last, and when. */
   let lastList: { orders: ReadonlyMap<string, ExchangeOrder>; at: number } | undefined;
   /** Counts the looks at which the exchange didn't know an order that it had before. */
@@ -199,7 +204,8 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     const waiting = (await listOpen(contractOf(key, exchange.id)))?.find((open) => open.orderId === orderId);
     if (waiting !== undefined) return waiting;
     // Nothing lags for the hours in which nobody has seen it, such as a night.
-    if (!absences.noteMissing(orderId, seenAt === undefined ? undefined : listLagMs)) return undefined;
+    const wasOffForLong = clock.now() - toldBeforeStartAt >= family.remembersForMs;
+    if (!absences.noteMissing(orderId, seenAt !== undefined ? listLagMs : wasOffForLong ? startLagMs : undefined)) return undefined;
     const { fetchOldOrder } = family;
     const old = fetchOldOrder && (await askForOrder(`old order ${id}`, (library) => fetchOldOrder(library, id, key, clock.now())));
     const oldRecord = await readCurrentRecord(old, kind && conditionalKind);
@@ -334,5 +340,6 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
     listEndedStops,
     tradedSincePlaced,
     markSeen,
+    noteStart: (toldAt = NaN) => void (toldBeforeStartAt = toldAt),
   };
 }

@@ -183,6 +183,7 @@ export class OrderSync {
     const { broker, connection, reader, git, holdings, clock } = this.#options;
     const updates: OrderStatusUpdate[] = [];
     const failures: unknown[] = [];
+    this.#updateFinder.isInDoubt = false;
     const isStopMissed = git.hasJustLostStop; // its owner may be about to place another one in his broker's app
     const listed = isStopMissed || git.getPendingOrderIds().length > 0 ? await reader.listOpenOrders([], maxListAgeMs) : [];
     // What has filled a part is recorded with the positions of this moment: beside these, an older list has orders for more than is left.

@@ -52,7 +52,7 @@ export class OrderUpdateFinder {
   readonly #absences: Absences;
   /** Whether positions are to be looked at often: a price can jump past a stop that waits, or more looks have to tell the same of one. */
   hasStopsToWatch = false;
-  /** Whether an order seems to do nothing for its position, and more looks have to tell the same. */
+  /** Whether an order seems to have ended, or to do nothing for its position, and more looks have to tell the same. For each look to begin with. */
   isInDoubt = false;
   /** What the ledger has heard of orders last that fitted their position since, or have another problem by now: that is news again. */
   readonly #outdatedNews = new WeakSet<OperationResult>();
@@ -91,7 +91,10 @@ export class OrderUpdateFinder {
     const mayBeStarting = listed.length === 0 && git.positionBook.nerithIds.length > 0; // it lists nothing of what is held
     const hasFilled = found && terms && this.hasProbablyFilled(found, git.positionBook.driftOf(terms.contract, listed));
     const isSure = !mayBeStarting && (hasEnded || hasFilled);
-    if (!this.#absences.noteMissing(orderId, isSure ? 0 : undefined)) return undefined;
+    if (!this.#absences.noteMissing(orderId, isSure ? 0 : undefined)) {
+      this.isInDoubt = true;
+      return undefined;
+    }
     this.#absences.forget(orderId);
     this.#options.warn(`order ${orderId} (${symbol}) has ended, and the broker doesn't tell how`);
     return { orderId, symbol, previousStatus: 'submitted', currentStatus: 'unknown' };
@@ -172,7 +175,6 @@ export class OrderUpdateFinder {
     const exits = working.filter(({ orderId }) => git.orders.isDueExit(orderId));
     const idle = idleOrders(working, positions, git.orders, clock.now());
     this.hasStopsToWatch = exits.some((open) => isStopLimit(open, git.orders.find(open.orderId)));
-    this.isInDoubt = false;
     return exits.flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
       const order = git.orders.find(orderId);

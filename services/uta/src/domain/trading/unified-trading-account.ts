@@ -65,6 +65,7 @@ import { OrderSync } from './order-sync.ts';
 import { OrdersBeside } from './orders-beside.ts';
 import { withSentTerms } from './sent-terms.ts';
 import type { Twin } from './position-changes.ts';
+import type { AccountSnapshot } from './snapshot/account-snapshot.ts';
 import { SubAccounts } from './sub-accounts.ts';
 import { maxOrderMs, timeLimiter, tradeProblem, type Trade } from './trade-obstacles.ts';
 
@@ -72,8 +73,8 @@ import { maxOrderMs, timeLimiter, tradeProblem, type Trade } from './trade-obsta
 type AccountHook = (accountId: string) => unknown;
 
 export interface UnifiedTradingAccountOptions {
-  /** Of positions, by their "nerithId", where the account was looked at after the last commit. */
-  newerPrices?: ReadonlyMap<string, string>;
+  /** Where the account was looked at after the last commit. */
+  newerSnapshot?: Pick<AccountSnapshot, 'timestamp' | 'positions'> | undefined;
   guards?: readonly LimitSetting[];
   /** Its orders move real money. */
   isReal?: boolean;
@@ -221,13 +222,15 @@ export class UnifiedTradingAccount {
     const { commits } = this.git.exportState();
     const { accountNumber } = commits.findLast(({ stateAfter }) => stateAfter.accountNumber)?.stateAfter ?? {};
     if (accountNumber) broker.adoptAccountNumber?.(accountNumber);
-    broker.adoptOrderIds?.(this.git.orders.orderIds);
+    const { newerSnapshot } = options;
+    broker.adoptOrderIds?.(this.git.orders.orderIds, Date.parse(newerSnapshot?.timestamp ?? commits.at(-1)?.timestamp ?? ''));
     const positions = commits.at(-1)?.stateAfter.positions ?? [];
     const placedIds = new Set(idsPlacedSince(commits));
     const newIds = this.git.getPendingOrderIds().flatMap(({ orderId }) => (placedIds.has(orderId) ? [orderId] : []));
     if (commits.length > 0 && !this.beganAnewAt) holdings.begin(lastKnownState(commits), newIds);
+    const newerPrices = new Map(newerSnapshot?.positions?.map(({ nerithId, marketPrice }) => [nerithId, marketPrice]));
     broker.adoptPositions?.(
-      positions.map((one) => ({ ...one, marketPrice: options.newerPrices?.get(one.contract.nerithId ?? '') ?? one.marketPrice })),
+      positions.map((one) => ({ ...one, marketPrice: newerPrices.get(one.contract.nerithId ?? '') ?? one.marketPrice })),
     );
     broker.adoptPurchases?.((holding) => this.git.lastPurchase(holding));
 

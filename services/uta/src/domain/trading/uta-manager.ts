@@ -120,7 +120,7 @@ export class UTAManager {
             return isSame === false ? [] : [{ id: other.id, git: other.git, isCertain: isSame === true }];
           }),
         ledger: { ...ledger, history },
-        newerPrices: new Map(newerSnapshot?.positions?.map(({ nerithId, marketPrice }) => [nerithId, marketPrice])),
+        newerSnapshot,
         onHealthChange: (accountId, health) => {
           this.#options.eventLog?.append('account.health', { accountId, ...health }).catch(() => undefined);
         },

@@ -1,6 +1,6 @@
 // For tests: a trading account at the stand-in of OKX.
 import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
-import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
+import { UnifiedTradingAccount, type UnifiedTradingAccountOptions } from '../../../src/domain/trading/unified-trading-account.ts';
 
 export async function openAtOkx(options: Parameters<typeof openOkx>[0] = {}) {
   const opened = await openOkx(options);
@@ -15,11 +15,11 @@ export async function openAtOkx(options: Parameters<typeof openOkx>[0] = {}) {
     lines,
     push: () => now.account.push(now.account.commit('test').hash),
     /** Goes on with what the ledger holds. */
-    async restart() {
+    async restart(known: Pick<UnifiedTradingAccountOptions, 'newerSnapshot'> = {}) {
       await now.account.close();
       const ledger = { savedState: now.account.git.exportState() };
       now.broker = opened.connectAgain();
-      now.account = new UnifiedTradingAccount(now.broker, { clock, log, ledger });
+      now.account = new UnifiedTradingAccount(now.broker, { ...known, clock, log, ledger });
       await now.account.connection.connect();
     },
     [Symbol.asyncDispose]: () => now.account.close(),
