@@ -76,7 +76,7 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
       const rooms = new Map(findTooLarge(exits, held.sub(below), entries).flatMap(({ group, room }) => group.map((one) => [one, room])));
       return exits.flatMap((order) => {
         const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
-        if (!room) return [];
+        if (!room || sizeOfExit(order).lte(room)) return []; // another one of its group is larger
         return room.gt(0)
           ? [{ order, totalQuantity: room.add(filled).toFixed() }]
           : [{ order, totalQuantity: '0', ...(held.gt(0) && sizeOfExit(order).lte(held) && { isBehindOthers: true }) }];
@@ -137,28 +137,33 @@ const isForHeld = (exits: readonly AnyOpenOrder[]): boolean => exits.every((one)
 
 /** The exits that find too little once the price has come to them. Of what is held, and what the price opens on its way, the first take their part first. */
 function exitsFindingTooLittle<O extends AnyOpenOrder>(turns: readonly Turn<O>[], held: Decimal, planned = zero): GroupWithRoom<O>[] {
-  const tooLarge: GroupWithRoom<O>[] = [];
-  let [whole, taken, takenOfHeld] = [held.add(planned), zero, zero];
+  const exits: { group: O[]; isTooLarge: boolean; left: Decimal }[] = [];
+  let [whole, taken, leftOfHeld] = [held.add(planned), zero, held];
   for (const { group, size, opens } of turns) {
     if (opens) {
       whole = whole.add(size);
       continue;
     }
-    const room = isForHeld(group) ? Decimal.min(whole.sub(taken), held.sub(takenOfHeld)) : whole.sub(taken);
+    const left = whole.sub(taken);
+    const room = isForHeld(group) ? Decimal.min(left, leftOfHeld) : left;
     const isTooLarge = group.every(cannotOpenPosition)
       ? (isForHeld(group) ? held : whole).lte(0) && !group.every((one) => one.endsWithPosition)
       : size.gt(room);
-    const ended = isTooLarge ? zero : Decimal.min(size, room);
+    const ended = isTooLarge ? zero : Decimal.min(size, left); // what only reduces it takes what there is
     taken = taken.add(ended);
-    if (isForHeld(group)) takenOfHeld = takenOfHeld.add(ended);
-    if (isTooLarge) tooLarge.push({ group, room });
+    if (isForHeld(group)) leftOfHeld = leftOfHeld.sub(ended);
+    exits.push({ group, isTooLarge, left: whole.sub(taken) });
   }
-  // Made smaller, they share what the others leave.
-  let rest = Decimal.max(0, whole.sub(taken));
-  return tooLarge.map(({ group, room }) => {
-    const fitting = Decimal.min(room, rest);
-    rest = rest.sub(fitting);
-    return { group, room: fitting };
+  // Made smaller, they share what the others leave, also those that come later, but before the price opens more.
+  let least = endless;
+  for (const exit of exits.toReversed()) exit.left = least = Decimal.min(least, exit.left);
+  let given = zero;
+  return exits.flatMap(({ group, isTooLarge, left }) => {
+    if (!isTooLarge) return [];
+    const room = Decimal.max(0, Decimal.min(left.sub(given), isForHeld(group) ? leftOfHeld : endless));
+    given = given.add(room);
+    if (isForHeld(group)) leftOfHeld = leftOfHeld.sub(room);
+    return { group, room };
   });
 }
 
