@@ -12,7 +12,6 @@ import {
   ordersEnding,
   ordersReducing,
   placeOnWay,
-  placesOnWayTo,
   unfilledSumOfGroups,
   type GroupWithRoom,
   type PositionEnd,
@@ -218,10 +217,15 @@ export function partsToCome<O extends AnyOpenOrder>(
 }
 
 /** The orders that open a position and bring no exits of their own: those would end all that they open. Coins are never short. */
-function plainEntries<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd, isPlain = (one: O) => !hasExits([], one)): O[] {
+function plainEntries<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] {
+  return entriesOf(orders, end).filter((one) => !hasExits([], one));
+}
+
+/** The same with those that tell of exits of their own. */
+function entriesOf<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] {
   if (end.contract.secType === 'CRYPTO' && end.action === 'BUY') return [];
   const withExits = new Set(orders.flatMap(({ attachedTo }) => attachedTo ?? []));
-  return ordersAdding(orders, end).filter((one) => one.opensPosition !== false && isPlain(one) && !withExits.has(one.orderId ?? ''));
+  return ordersAdding(orders, end).filter((one) => one.opensPosition !== false && !withExits.has(one.orderId ?? ''));
 }
 
 /**
@@ -257,11 +261,15 @@ export function positionAtExit(
     (one) => holdingKey(one.contract) === holdingKey(contract) && (!one.orderId || one.orderId !== exit.orderId),
   );
   const otherExits = others.filter((one) => mayEnd(one, order) && !one.order.orderType?.startsWith('TRAIL'));
-  const entries = plainEntries(others, { contract, action: order.action }, (entry) => {
-    const { place, ownExit = -Infinity } = placesOnWayTo(exit, entry);
-    return ownExit <= place; // else it has ended by then what it opens
+  const entries = entriesOf(others, { contract, action: order.action }).filter((one) => isStop(one) !== isStop(exit));
+  const ownExits = entries.flatMap((entry) => {
+    const { stopLoss, takeProfit } = entry.tpsl ?? {};
+    const [orderType, own] = isStop(exit) ? ['STP', stopLoss] : ['MIT', takeProfit];
+    return own
+      ? { contract, order: { action: order.action, orderType, auxPrice: own.price, totalQuantity: unfilledQuantity(entry.order) } }
+      : [];
   });
-  const { turns } = waysOf([...otherExits, exit], entries, order).find(({ exits }) => exits.includes(exit))!;
+  const { turns } = waysOf([...otherExits, ...ownExits, exit], entries, order).find(({ exits }) => exits.includes(exit))!;
   let [quantity, avgCost] = [new Decimal(position.quantity), decimalIfSet(position.avgCost)];
   for (const { group, size, place, opens } of turns) {
     if (group.includes(exit)) break;

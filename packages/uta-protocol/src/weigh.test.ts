@@ -184,7 +184,7 @@ test('the stop of a ladder ends what the price has bought on its way, at the ave
 test.for<[what: string, waits: WaitingOrder, quantity: number, size: number, avgCost: number]>([
   ['what the price buys on its way', bidForMore, 10, 10, 92],
   ['that, with a stop of its own that comes later', { ...bidForMore, tpsl: { stopLoss: { price: '70' } } }, 10, 10, 92],
-  ['what is held beside a bid whose own stop comes first', { ...bidForMore, tpsl: { stopLoss: { price: '85' } } }, 6, 6, 90],
+  ['what is held beside a bid whose own stop comes first', { ...bidForMore, tpsl: { stopLoss: { price: '85' } } }, 6, 6, 92],
   ['what another one leaves', waitingOrder('1', 'SELL', 4, stop(85), onlyReducing), 6, 2, 90],
 ])('a new stop for %s loses as much as once it waits', ([, waits, quantity, size, avgCost]) => {
   const stopAt80 = waitingOrder('2', 'SELL', quantity, stop(80), onlyReducing);
