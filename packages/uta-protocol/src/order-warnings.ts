@@ -390,10 +390,16 @@ function madeTooLargeWarnings(
     exits.map(({ order }) => order),
     formats,
   );
-  if (changed)
+  if (changed) {
+    const isCoin = changed.order.contract.secType === 'CRYPTO';
     return changed.totalQuantity === '0'
-      ? ['Other orders end all of your position before the price gets there: this one would open a new one then. Cancel it instead.']
-      : [`It would still be for more than is left, which is ${formats.number(changed.totalQuantity)}: the rest would open a new position.`];
+      ? [
+          `Nothing is left for it when the price gets there: it would ${isCoin ? 'sell nothing' : 'open a new position. Cancel it instead'}.`,
+        ]
+      : [
+          `It would still be for more than is left, and ${isCoin ? 'sell nothing' : 'open a new position with the rest'}. Change it to ${formats.number(changed.totalQuantity)} instead.`,
+        ];
+  }
   if (exits.length === 0) return [];
   if (exits.some(({ order }) => order.contract.secType === 'CRYPTO'))
     return [`A stop would sell nothing then, since fewer coins are free than it is for: ${sentence}.`];

@@ -514,16 +514,26 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ]),
   ...(
     [
-      ['6', [stop(95)], /would open a new one then\. Cancel it instead\.$/],
-      ['8', [], /would still be for more than is left, which is 6: the rest would open a new position\.$/],
+      [
+        'a perpetual, to what another one ends before',
+        perpetual,
+        6,
+        '6',
+        [{}, stop(95)],
+        /it would open a new position\. Cancel it instead\.$/,
+      ],
+      ['a perpetual, by too little', perpetual, 6, '8', [{}], /open a new position with the rest\. Change it to 6 instead\.$/],
+      ['shares, by too little, once a part is filled', instrument('AAPL'), 4, '8', [{ filledQuantity: '3' }], /Change it to 7 instead\.$/],
+      ['shares that are gone', instrument('AAPL'), 0, '6', [{}], /Nothing is left for it .* Cancel it instead\.$/],
+      ['coins, by too little', coin, 5, '8', [{}], /for more than is left, and sell nothing\. Change it to 5 instead\.$/],
     ] as const
-  ).map(([totalQuantity, others, line]): [string, object[], Account, RegExp] => [
-    `the stop of a perpetual that is made smaller, to ${totalQuantity}, beside ${others.length} for all`,
+  ).map(([what, contract, held, totalQuantity, stops, line]): [string, object[], Account, RegExp] => [
+    `a stop that is made smaller, of ${what}`,
     [{ action: 'modifyOrder', orderId: '2', changes: { totalQuantity } }],
     {
-      held: heldPerpetual,
-      orders: [stop(90), ...others].map((terms, index) =>
-        waitingOrder(String(2 - index), 'SELL', index === 0 ? 12 : 6, terms, { contract: perpetual, opensPosition: false }),
+      held: held > 0 ? [{ ...holding(held), contract }] : [],
+      orders: stops.map((terms, index) =>
+        waitingOrder(`${2 - index}`, 'SELL', index === 0 ? 12 : 6, { ...stop(90), ...terms }, { contract, opensPosition: false }),
       ),
     },
     line,
