@@ -33,10 +33,10 @@ const movesExit = (one: WeighedOperation): boolean =>
   one.side === endingSide(one.position) &&
   !(takesCash(one) && !one.waitsForPrice);
 
-/** What is refused costs nothing. Where no other trade goes out, the owner reads what it would come to. */
-function withoutRefused<Trade extends WeighedOperation>(trades: Trade[]): Trade[] {
-  const going = trades.filter(({ goesOut }) => goesOut);
-  return going.length > 0 ? going : trades;
+/** What is refused costs and brings nothing. Where no other trade goes out, the owner reads what it would come to. */
+function withoutRefused(weighed: readonly WeighedOperation[]): readonly WeighedOperation[] {
+  const going = weighed.filter(({ goesOut }) => goesOut);
+  return going.some(({ side }) => side !== undefined) ? going : weighed;
 }
 
 /**
@@ -93,10 +93,10 @@ function tradesToCount(
  */
 export function totalOf(weighed: readonly WeighedOperation[]): OrderTotal | undefined {
   if (weighed.length > 1 && weighed.every((one) => one.side === undefined || movesExit(one))) return undefined;
-  const moving = tradesToCount(weighed);
+  const moving = tradesToCount(withoutRefused(weighed));
   const opened = new Set(moving.flatMap(({ isExit, holding }) => (isExit ? [] : [holding])));
   const isForLater = (one: (typeof moving)[number]) => one.isExit && (opened.has(one.holding) || (one.waitsForPrice && !takesCash(one)));
-  const telling = withoutRefused(opened.size > 0 ? moving.filter((one) => !isForLater(one)) : moving);
+  const telling = opened.size > 0 ? moving.filter((one) => !isForLater(one)) : moving;
   const hasBothSides = (trades: typeof moving) => trades.some(({ side }) => side !== trades[0]?.side);
   if (hasBothSides(telling.filter((one) => one.isOption)) || (opened.size === 0 && hasBothSides(telling))) return undefined;
   const opens = (one: (typeof moving)[number]) => !one.isExit && (one.side === 'BUY' || opensShort(one.words));
@@ -158,7 +158,7 @@ export function settleCash(
   positions: readonly HeldPosition[] | undefined,
   formats: NumberFormats,
 ): { now: Decimal; after: Decimal; currency: string } | undefined {
-  const trades = withoutRefused(tradesToCount(weighed.filter(({ side, waitsForPrice }) => side === 'BUY' || !waitsForPrice)));
+  const trades = tradesToCount(withoutRefused(weighed).filter(({ side, waitsForPrice }) => side === 'BUY' || !waitsForPrice));
   const purses = pursesAfter(trades, measures, positions);
   const short = purses.filter(isShort);
   for (const purse of short) {

@@ -211,6 +211,14 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     line,
   ]),
   ['the same with its stop', [placing('BUY', 5000), placing('SELL', 5000, stop(80))], { percent: 25 }, 'About 500000.00 USD'],
+  ['the same before a sale of what is held', [placing('BUY', 5000), closing()], { held: [holding(10)], percent: 25 }, 'About 1000.00 USD'],
+  [
+    'the same before a stop for what is held, which brings no cash now',
+    [placing('BUY', 5000), placing('SELL', 10, stop(80))],
+    { held: [holding(10)], percent: 25 },
+    /Cash after it|more than your cash/,
+    'missing',
+  ],
   [
     'a little more than the limit',
     [placing('BUY', 25, { lmtPrice: '100.1', orderType: 'LMT' })],
