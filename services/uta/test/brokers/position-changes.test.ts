@@ -355,6 +355,19 @@ test('a liquidation while trading was stopped is told at OKX, once', async () =>
   expect(toldBy(opened.account)).toEqual([[told, 'positionChanged']]);
 });
 
+test('so is one of a first purchase, after which trading was stopped at once', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  await passMinutes(opened);
+  opened.account.stagePlaceOrder({ nerithId: 'okx|BTC/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '1' });
+  await opened.push();
+  await opened.account.reader.getPositions(); // a page shows them
+  await opened.account.close();
+  opened.okx.positions.clear();
+  await opened.restart();
+  await passMinutes(opened);
+  expect(toldBy(opened.account)).toEqual([[expect.stringMatching(/^Your 1 BTC\/USDT:USDT perpetual is gone/), 'positionChanged']]);
+});
+
 test('whoever has only held coins so far is told of his first perpetual, too, that is liquidated at once', async () => {
   await using opened = await openAtOkx({ cash: '100000' });
   opened.okx.balances.set('SOL', new Decimal(2));

@@ -65,6 +65,12 @@ export class PositionBook {
     return this.isOpen && isCounted({ contract }) ? (sizesOf(positions).get(nerithId) ?? zero).sub(this.sizeOf(nerithId)) : undefined;
   }
 
+  /** Whether these positions are all that it counts, and no more. */
+  accountsFor(positions: readonly Position[]): boolean {
+    const sizes = sizesOf(positions);
+    return sizes.size === this.#sizes?.size && [...sizes].every(([nerithId, size]) => size.eq(this.sizeOf(nerithId)));
+  }
+
   /** The instruments that are held as far as the ledger knows. */
   get nerithIds(): string[] {
     return [...(this.#sizes?.keys() ?? [])];
