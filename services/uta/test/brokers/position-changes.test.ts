@@ -381,6 +381,23 @@ test('whoever has only held coins so far is told of his first perpetual, too, th
   expect(toldBy(opened.account)).toEqual([[expect.stringMatching(/^Your 1 BTC\/USDT:USDT perpetual is gone/), 'positionChanged']]);
 });
 
+test('a purchase above the price opens a position, also right after shares from the broker’s app were sold here', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  await passMinutes(opened);
+  gateway.book.positions.set(AAPL, { size: new Decimal(10), cost: new Decimal(100) });
+  account.stageClosePosition({ nerithId: `ibkr|${AAPL}` });
+  await push();
+  const breakout = { action: 'BUY', orderType: 'STP', auxPrice: '110', totalQuantity: '10', tif: 'GTC' } as const;
+  account.stagePlaceOrder({ nerithId: `ibkr|${AAPL}`, ...breakout });
+  await push();
+  await passMinutes(opened);
+  expect([toldBy(account), await account.reader.getOversizedExits()]).toEqual([undefined, []]);
+  gateway.book.setPrice(AAPL, 111);
+  await passMinutes(opened);
+  expect([toldBy(account), account.git.orderHistory()[0]?.status]).toEqual([undefined, 'filled']);
+});
+
 test.for([
   ['a liquidation at OKX', 'okx|BTC/USDT:USDT', 'BUY', openAtOkx],
   ['an assignment at the gateway', `ibkr|${put}`, 'SELL', openAtGateway],

@@ -17,9 +17,9 @@ import {
 import { Decimal } from 'decimal.js';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
-import { changeLeft, orderSide, wasNeverHeld, type OrderRecord } from './order-record.ts';
+import { changeLeft, orderSide, type OrderRecord } from './order-record.ts';
 
-type Orders = Pick<LedgerOrders, 'fills' | 'isCountedOn' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
+type Orders = Pick<LedgerOrders, 'countedSize' | 'fills' | 'isCountedOn' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
 
 /** Some of an option, or of what may cover it. Its size is below zero for what is owed. */
 export interface Holding {
@@ -186,10 +186,9 @@ export class LostCovers {
     const { positionBook } = fills;
     if (!positionBook.isOpen) return []; // what is held isn't known yet
     const held = positionBook.nerithIds.flatMap((nerithId): Part | [] => {
-      const [contract, size] = [fills.contractOf(nerithId), positionBook.sizeOf(nerithId)];
-      const told = fills.positions.get(nerithId);
-      if (!contract || !mayCover({ contract }) || wasNeverHeld(size, { lastOrder: fills.lastOrders.get(nerithId), told })) return [];
-      if (size.lt(0) && isSettled(contract, told?.marketPrice, now)) return [];
+      const [contract, size] = [fills.contractOf(nerithId), this.#orders.countedSize(nerithId)];
+      if (!contract || !mayCover({ contract }) || size.isZero()) return [];
+      if (size.lt(0) && isSettled(contract, fills.positions.get(nerithId)?.marketPrice, now)) return [];
       return { contract, size, state: 'held' };
     });
     return [...held, ...this.#orders.waitingOrders().flatMap((order) => this.#waitingPartOf(order) ?? [])];
