@@ -127,8 +127,8 @@ export class PositionChanges {
     if (!positionBook.isOpen && positions.length === 0 && !hadPositions) positionBook.open([]);
     const changes = positionBook.isOpen ? this.#changesIn(positions) : [];
     if (changes.length === 0 && positions.length > 0 && !positionBook.storedAt) {
-      // What was bought here since nothing was held needs no more looks: trading may stop before them, and a liquidation would be told nowhere.
-      const isCertain = positionBook.accountsFor(positions);
+      // Derivatives that were bought here since nothing was held need no more looks: trading may stop before them, and a liquidation would be told nowhere.
+      const isCertain = this.holdsDerivatives && positionBook.accountsFor(positions);
       if (isCertain || this.#lastingOf([{ name: sizesName(positions) }]).length > 0) await this.#beginWith(positions, isCurrent);
       return;
     }
