@@ -91,7 +91,9 @@ export function moneyOf(
   const isReached = market && !trade.watchedPrice && isStopReached(terms, market.now);
   const waitsForPrice = waitsForTrigger(terms.orderType) && !isReached;
   const price = limit ?? (waitsForPrice ? decimalIfSet(terms.auxPrice) : undefined);
-  const size = tradableSize(trade, position, openOrders);
+  // One that trails the price may come before all others that are to end the position.
+  const trails = resultingOrder.order.orderType.startsWith('TRAIL');
+  const size = tradableSize(trade, position, trails ? openOrders.filter(({ order }) => order.action !== terms.action) : openOrders);
   const { quantity } = size;
   const money = price ? { price, amount: amountOf(traded, quantity, price) } : atMarket(traded, { side, quantity, market });
   const cash = decimalIfSet(terms.cashQty);

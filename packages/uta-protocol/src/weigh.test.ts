@@ -181,6 +181,13 @@ test('the stop of a ladder ends what the price has bought on its way, at the ave
   expect(operations[0]).toMatchObject({ quantity: new Decimal(10), avgCost: new Decimal(92.5) });
 });
 
+test('a new stop that trails the price of a perpetual may sell all before another one does', () => {
+  const orders = [waitingOrder('1', 'SELL', 6, stop(98), onlyReducing)];
+  const trailing = placing('SELL', 6, { orderType: 'TRAIL', trailingPercent: '5' }, perpetual);
+  const { operations } = weigh([trailing] as never as Operations, readingsOf({ held: heldPerpetual, orders }));
+  expect(operations).toMatchObject([{ quantity: new Decimal(6) }]);
+});
+
 test.for<[what: string, waits: WaitingOrder, quantity: number, size: number, avgCost: number]>([
   ['what the price buys on its way', bidForMore, 10, 10, 92],
   ['that, with a stop of its own that comes later', { ...bidForMore, tpsl: { stopLoss: { price: '70' } } }, 10, 10, 92],
