@@ -743,3 +743,12 @@ test.for([
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([]);
 });
+
+test('while a put waits to be bought back for a roll, each of both is told at its own price', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, put, -1);
+  await passMinutes(opened);
+  await buyAndWrite(opened, { bought: put, written: laterPut });
+  await passMinutes(opened, 3);
+  expect(toldBy(opened)).toEqual([[expect.anything(), expect.stringContaining('buy 200 AAPL for 19000.00 USD')]]);
+});

@@ -289,6 +289,6 @@ function uncoveredOptions(
   // Of a roll the owner has read what the new one obliges to, which is to be left.
   const staying = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
   const toStay = isPlannedSo ? contracts : contracts.filter(({ nerithId }) => staying.has(nerithId));
-  const obligation = { ...now, price: priceToTell(now, toStay) };
+  const obligation = right === 'P' ? now : { ...now, price: priceToTell(now, toStay) }; // each put is for its own price
   return { right, contracts: contracts.toReversed(), obligation, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
 }
