@@ -169,8 +169,10 @@ export const isExit = (one: AnyOpenOrder): boolean =>
     : !one.opensPosition;
 
 /** Highest for the order to which a price comes first that goes up (1) or down (-1): what is at the market, and a stop that trails the price may be that. */
-export function placeOnWay({ order: { orderType = '', auxPrice, lmtPrice } }: AnyOpenOrder, way: 1 | -1): number {
-  const price = !orderType.startsWith('TRAIL') && decimalIfSet(waitsForTrigger(orderType) ? auxPrice : lmtPrice);
+export function placeOnWay(one: AnyOpenOrder, way: 1 | -1): number {
+  const { action, orderType = '', auxPrice, lmtPrice } = one.order;
+  const target = isExitPair(one) && way === (action === 'SELL' ? 1 : -1) ? one.tpsl?.takeProfit?.price : undefined;
+  const price = !orderType.startsWith('TRAIL') && decimalIfSet(target ?? (waitsForTrigger(orderType) ? auxPrice : lmtPrice));
   return price ? -way * price.toNumber() : Infinity;
 }
 

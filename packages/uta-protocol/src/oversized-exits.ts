@@ -72,7 +72,8 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
       const exits = ofHolding.filter((one) => mayEnd(one, end) && (held.gt(0) ? !isPassed(one) : isExit(one) && !mayOpen(one)));
       if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
       const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
-      const rooms = new Map(findTooLarge(exits, held.sub(below), entries).flatMap(({ group, room }) => group.map((one) => [one, room])));
+      const tooLarge = findTooLarge(exits, held.sub(below), entries).toSorted((one, other) => other.room.cmp(one.room));
+      const rooms = new Map(tooLarge.flatMap(({ group, room }) => group.map((one) => [one, room]))); // the least on both ways counts
       return exits.flatMap((order) => {
         const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
         if (!room || sizeOfExit(order).lte(room)) return []; // another one of its group is larger
@@ -123,7 +124,10 @@ function inTurn<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O
 /** Stops and what is to take the profit count apart: the price comes to one of them. What opens more on the other way is `planned` to have come before. */
 function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], { action }: { action: string }) {
   const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
-  const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
+  const [stops, others] = [
+    exits.filter((one) => isStop(one) || isAtMarket(one.order)),
+    exits.filter((one) => !isStop(one) || isExitPair(one)),
+  ];
   const [loss, profit] = action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
   return [
     { exits: stops, turns: inTurn(stops, bids, loss), planned: unfilledSumOfGroups(breakouts) },
