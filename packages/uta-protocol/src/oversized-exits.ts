@@ -124,14 +124,11 @@ function inTurn<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O
 /** Stops and what is to take the profit count apart: the price comes to one of them. What opens more on the other way is `planned` to have come before. */
 function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], { action }: { action: string }) {
   const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
-  const [stops, others] = [
-    exits.filter((one) => isStop(one) || isAtMarket(one.order)),
-    exits.filter((one) => !isStop(one) || isExitPair(one)),
-  ];
+  const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
   const [loss, profit] = action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
   return [
     { exits: stops, turns: inTurn(stops, bids, loss), planned: unfilledSumOfGroups(breakouts) },
-    { exits: others, turns: inTurn(others, breakouts, profit), planned: unfilledSumOfGroups(bids) },
+    { exits: others, turns: inTurn([...others, ...exits.filter(isExitPair)], breakouts, profit), planned: unfilledSumOfGroups(bids) },
   ] as const;
 }
 
