@@ -380,33 +380,29 @@ const reductionWarnings = (all: readonly SizedOrder<BrokerOrder>[], formats: Num
   });
 
 function madeTooLargeWarnings(
-  all: readonly SizedOrder<BrokerOrder>[],
+  exits: readonly SizedOrder<BrokerOrder>[],
   operation: WarnedOperation['operation'],
   formats: NumberFormats,
 ): string[] {
-  const changed = operation.action === 'modifyOrder' && all.find(({ order }) => order.orderId === operation.orderId);
-  const exits = all.filter((one) => one !== changed);
-  const sentence = ordersSentence(
-    exits.map(({ order }) => order),
-    formats,
-  );
-  if (changed) {
-    const isCoin = changed.order.contract.secType === 'CRYPTO';
-    return changed.totalQuantity === '0'
-      ? [
-          `Nothing is left for it when the price gets there: it would ${isCoin ? 'sell nothing' : 'open a new position. Cancel it instead'}.`,
-        ]
-      : [
-          `It would still be for more than is left, and ${isCoin ? 'sell nothing' : 'open a new position with the rest'}. Change it to ${formats.number(changed.totalQuantity)} instead.`,
-        ];
-  }
+  const changed = operation.action === 'modifyOrder' && exits.find(({ order }) => order.orderId === operation.orderId);
+  if (changed) return [stillTooLargeWarning(changed, formats)];
   if (exits.length === 0) return [];
-  if (exits.some(({ order }) => order.contract.secType === 'CRYPTO'))
+  const orders = exits.map(({ order }) => order);
+  const sentence = ordersSentence(orders, formats);
+  if (orders.some(({ contract }) => contract.secType === 'CRYPTO'))
     return [`A stop would sell nothing then, since fewer coins are free than it is for: ${sentence}.`];
   if (exits.every(({ totalQuantity }) => totalQuantity !== '0')) return reductionWarnings(exits, formats);
   return operation.action === 'cancelOrder'
     ? [`What was to end its position goes on, and could open another one. Cancel that, too: ${sentence}.`]
     : [`Another order would find nothing to end then, and could open a position. Change or cancel that, too: ${sentence}.`];
+}
+
+/** Of an exit that a change makes smaller. */
+function stillTooLargeWarning({ order, totalQuantity }: SizedOrder<BrokerOrder>, { number }: NumberFormats): string {
+  const isCoin = order.contract.secType === 'CRYPTO';
+  return totalQuantity === '0'
+    ? `Nothing is left for it when the price gets there: it would ${isCoin ? 'sell nothing' : 'open a new position. Cancel it instead'}.`
+    : `It would still be for more than is left, and ${isCoin ? 'sell nothing' : 'open a new position with the rest'}. Change it to ${number(totalQuantity)} instead.`;
 }
 
 /** Whether a change leaves the price for which an order waits: once that is reached, only its limit waits, or the exchange watches another price. */

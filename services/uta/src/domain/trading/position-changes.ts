@@ -122,9 +122,10 @@ export class PositionChanges {
   /** Books what has changed, as long as `isCurrent`: these are all positions, and no order or commit has outdated them. */
   async compare(all: readonly Position[], isCurrent: () => boolean): Promise<void> {
     if (!isCurrent()) return;
-    const { positionBook, hadPositions } = this.#options.git;
+    const { git } = this.#options;
+    const { positionBook } = git;
     const positions = this.#countedOf(all);
-    if (!positionBook.isOpen && positions.length === 0 && !hadPositions) positionBook.open([]);
+    if (!positionBook.isOpen && positions.length === 0 && !git.hadPositions) positionBook.open([]);
     const changes = positionBook.isOpen ? this.#changesIn(positions) : [];
     if (changes.length === 0 && positions.length > 0 && !positionBook.storedAt) {
       // Derivatives that were bought here since nothing was held need no more looks: trading may stop before them, and a liquidation would be told nowhere.
