@@ -350,7 +350,7 @@ function obligationsAddedBy(
     const price = priceToTell(
       after,
       blamed.map(({ contract }) => contract),
-      before,
+      (option) => obligationWith((one) => (one.contract === option ? new Decimal(0) : (isOnSale ? sizeThen : sizeBeside)(one))),
     );
     const bought = boughtBeside(course, inCommit, replaced);
     const onceBought = obligationWith((one) => sizeBeside(one).add(bought.get(one) ?? 0));

@@ -1876,6 +1876,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 100, limit(95))] },
     /^You may have to deliver 50 AAPL for 4500.00 USD, which you don’t hold then: /,
   ],
+  [
+    'a sale of shares beside a call that waits to be written, and has had none of them',
+    [closing()],
+    {
+      held: [holding(100), heldOption(4, option('C', 110), 'short')],
+      orders: [waitingOrder('1', 'SELL', 2, limit(9), { contract: call })],
+    },
+    /^In all, you may have to deliver 600 AAPL for 62000.00 USD, /,
+  ],
   ...[[], [placing('BUY', 1, {}, call)], [{ action: 'closePosition', contract: call }]].map((next): [string, object[], Account, RegExp] => [
     `a call that is not to be bought back any more after a roll${next.length > 0 ? ', but at once' : ''}`,
     [{ action: 'cancelOrder', orderId: '1' }, ...next],

@@ -84,12 +84,16 @@ export function obligationOf(held: readonly Held[], symbol: string, right: 'C' |
   return obligation;
 }
 
-/** What is told of it: what one option alone adds is at the strike of that, also where it takes the cover of another one. */
-export const priceToTell = (
-  { quantity, price }: Pick<Obligation, 'quantity' | 'price'>,
-  [only, ...others]: readonly Pick<Contract, 'strike'>[],
-  before: Pick<Obligation, 'quantity' | 'price'> = { quantity: zero, price: zero },
-): Decimal => (only && others.length === 0 ? quantity.sub(before.quantity).mul(only.strike).add(before.price) : price);
+/** What is told of it: where one option alone has taken the cover or lost it, what is left to the others covers these first. */
+export function priceToTell<O extends Pick<Contract, 'strike'>>(
+  { quantity, price }: Obligation,
+  [only, ...others]: readonly O[],
+  obligationWithout: (option: O) => Obligation,
+): Decimal {
+  if (!only || others.length > 0) return price;
+  const ofOthers = obligationWithout(only);
+  return quantity.sub(ofOthers.quantity).mul(only.strike).add(ofOthers.price);
+}
 
 /** Of a call without cover only the number of its shares counts, since they cost the same whatever its strike. */
 export function obligesToNoMore(one: Obligation, other: Obligation, right: 'C' | 'P'): boolean {

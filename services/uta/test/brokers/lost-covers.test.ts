@@ -744,11 +744,14 @@ test.for([
   expect(toldBy(opened)).toEqual([]);
 });
 
-test('while a put waits to be bought back for a roll, each of both is told at its own price', async () => {
+test.for([
+  { kind: 'put', bought: put, written: laterPut, told: 'buy 200 AAPL for 19000.00 USD' },
+  { kind: 'call without shares', bought: call, written: lowerCall, told: 'deliver 200 AAPL for 21000.00 USD' },
+])('while a $kind waits to be bought back for a roll, each of both is told at its own price', async ({ bought, written, told }) => {
   await using opened = await openAtGateway({ cash: '1000000' });
-  hold(opened, put, -1);
+  hold(opened, bought, -1);
   await passMinutes(opened);
-  await buyAndWrite(opened, { bought: put, written: laterPut });
+  await buyAndWrite(opened, { bought, written });
   await passMinutes(opened, 3);
-  expect(toldBy(opened)).toEqual([[expect.anything(), expect.stringContaining('buy 200 AAPL for 19000.00 USD')]]);
+  expect(toldBy(opened)).toEqual([[expect.anything(), expect.stringContaining(told)]]);
 });

@@ -41,7 +41,9 @@ interface WrittenOptions {
   /** The part of it that waits to be written. */
   sizeToWrite: Decimal;
   toWrite: Contract[];
-  /** All that may cover them, and these themselves, once whatever waits has filled. */
+  /** All that may cover them, and these themselves. */
+  held: Holding[];
+  /** The same once whatever waits has filled. */
   holdings: Holding[];
   /** What they oblige to beyond what covers them. */
   now: Obligation;
@@ -265,6 +267,7 @@ function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOption
         size: writtenSizeOf(written),
         sizeToWrite: writtenSizeOf(waiting),
         toWrite: waiting.map(({ contract }) => contract),
+        held,
         holdings: planned,
         now: obligationWith(held, symbol, right),
         planned: obligationWith(planned, symbol, right),
@@ -275,13 +278,19 @@ function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOption
 
 /** Where more has no cover than the owner knows, or will have none. */
 function uncoveredOptions(
-  { right, toWrite, now, planned }: WrittenOptions,
+  { symbol, right, toWrite, held, holdings, now, planned }: WrittenOptions,
   knownGap: Decimal,
   knownToWrite: Decimal,
 ): Omit<UncoveredOptions, 'commit'> | undefined {
   const isPlannedSo = planned.quantity.gt(knownGap);
+  const without = (some: readonly Holding[]) => (option: Pick<Contract, 'nerithId'>) =>
+    obligationWith(
+      some.filter(({ contract }) => contract.nerithId !== option.nerithId),
+      symbol,
+      right,
+    );
   if (now.quantity.lte(knownGap.sub(knownToWrite))) {
-    const obligation = { ...planned, price: priceToTell(planned, toWrite, now) };
+    const obligation = { ...planned, price: priceToTell(planned, toWrite, without(holdings)) };
     return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation, waitsFor: 'sale' } : undefined;
   }
   // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
@@ -289,6 +298,6 @@ function uncoveredOptions(
   // Of a roll the owner has read what the new one obliges to, which is to be left.
   const staying = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
   const toStay = isPlannedSo ? contracts : contracts.filter(({ nerithId }) => staying.has(nerithId));
-  const obligation = right === 'P' ? now : { ...now, price: priceToTell(now, toStay) }; // each put is for its own price
+  const obligation = { ...now, price: priceToTell(now, toStay, without(held)) };
   return { right, contracts: contracts.toReversed(), obligation, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
 }
