@@ -27,6 +27,7 @@ import { unclosableRestNote, withSharesOfReader } from './order-steps.ts';
 import { opensShort, ordersSentence } from './order-words.ts';
 import { liquidationBeforeStop, priceProblem, pricesNow } from './price-problem.ts';
 import type { WeighedOperation } from './weighed-operation.ts';
+import { countsAsFilled } from './worst-course.ts';
 
 interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'goesOut' | 'warnings'> {
   /** What it closes, also where it is written as an order. */
@@ -139,9 +140,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     closesAll && !resultingOrder && unclosableRestNote(signedSize(position).abs(), quantityStep),
     lacksStop && 'It has no stop loss.',
     opensShort(words) && `${shortWords[position?.side ?? 'none']} is a bet on a falling price: if the price rises, ${loss}`,
-    ...(isOver ? [] : obligations).map((one) =>
-      obligationWarning(one, { isAtOnce: !resultingOrder || isAtMarket(resultingOrder.order), formats, now, endedOptions }),
-    ),
+    ...(isOver ? [] : obligations).map((one) => obligationWarning(one, { resultingOrder, formats, now, endedOptions })),
     sharesOfSpread?.gt(0) &&
       operation.action === 'placeOrder' &&
       spreadWarning(operation.contract, sharesOfSpread, { isYetToBuy: obligations.some(({ cover }) => cover === 'yetToBuy'), formats }),
@@ -300,15 +299,23 @@ function spreadWarning(
 
 /** The owner may have forgotten the option that he has written on what he sells. */
 function obligationWarning(
-  { uncovered, cover, earlier, ...obligation }: NewObligation,
-  { isAtOnce, formats, now, endedOptions }: Pick<WarningTerms, 'formats' | 'now' | 'endedOptions'> & { isAtOnce: boolean },
+  { uncovered, cover, earlier, quantityOnceBought, ...obligation }: NewObligation,
+  {
+    resultingOrder,
+    formats,
+    now,
+    endedOptions,
+  }: Pick<WarningTerms, 'formats' | 'now' | 'endedOptions'> & Pick<WarnedOperation, 'resultingOrder'>,
 ): string {
+  const isAtOnce = !resultingOrder || isAtMarket(resultingOrder.order);
+  const isPurchase = resultingOrder?.order.action === 'BUY' && !countsAsFilled(resultingOrder);
   const namesOf = (options: readonly Pick<HeldPosition, 'contract'>[]) =>
     options.map(({ contract }) => instrumentWords(contract, formats).name).join(' and ');
   const ended = endedOptions.filter(({ contract }) => contract.symbol === obligation.contract.symbol);
   const sharesOfEnded = Decimal.sum(0, ...ended.map((one) => multiplierOf(one.multiplier).mul(one.quantity)));
   const dependsOnEnded = obligation.right === 'C' && uncovered.length === 0 && obligation.quantity.lte(sharesOfEnded);
-  const conditions = { onSale: 'once another order has sold what covers it, ', yetToBuy: 'unless the purchase beside it is filled, ' };
+  const purchase = isPurchase ? 'this purchase' : 'the purchase beside it';
+  const conditions = { onSale: 'once another order has sold what covers it, ', yetToBuy: `unless ${purchase} is filled, ` };
   const condition = cover
     ? conditions[cover]
     : dependsOnEnded
@@ -324,6 +331,7 @@ function obligationWarning(
   const isMoreWaiting = uncovered.some((option) => kindOf(option) === 'written' && option.sizeAfter('short').lt(option.size));
   return [
     `${capitalize(`${condition}${obligationWords(obligation, formats, ' then')}`)}.`,
+    quantityOnceBought && `Once it is filled, this still holds for ${formats.number(quantityOnceBought.toFixed())}.`,
     expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
     written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}${isMoreWaiting ? ', and cancel the order for more' : ''}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { formatsOf, plainFormats } from './number-formats.ts';
 import { sentenceOf } from './order-words.ts';
 import { failedReading, readingWith, type Reading } from './reading.ts';
-import type { WaitingOrder } from './holding.ts';
+import { positionOf, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
 import { positionsAfterFill, situationAfter, type Situation } from './situation.ts';
 import type { AccountReadings, BrokerOrder } from './account-readings.ts';
 import { weigh } from './weigh.ts';
@@ -1874,7 +1874,22 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'half of the shares for a written call',
     [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '50' } }],
     { held: [heldOption(1, call, 'short')], orders: [waitingOrder('1', 'BUY', 100, limit(95))] },
-    /^You may have to deliver 50 AAPL for 4500.00 USD, which you don’t hold then: /,
+    /^Unless this purchase is filled, you may have to deliver 100 AAPL for 9000.00 USD, .* Once it is filled, this still holds for 50\. /,
+  ],
+  [
+    'fewer puts than were to be bought back after a roll',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '3' } }],
+    {
+      held: [heldOption(6, put, 'short'), heldOption(4, option('P', 80), 'short')],
+      orders: [waitingOrder('1', 'BUY', 6, limit(0.3), { contract: put, isCountedOn: true })],
+    },
+    /^Unless this purchase is filled, you may have to buy 1000 AAPL for 86000.00 USD, .* Once it is filled, this still holds for 700\.$/,
+  ],
+  [
+    'another put beside one that is bought back as soon as the exchange opens',
+    [placing('SELL', 1, {}, option('P', 80))],
+    { held: [heldOption(1, put, 'short')], orders: [waitingOrder('1', 'BUY', 1, {}, { contract: put, isCountedOn: true })] },
+    /^You may have to buy 100 AAPL for 8000.00 USD, /,
   ],
   [
     'a sale of shares beside a call that waits to be written, and has had none of them',
@@ -1903,7 +1918,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [holding(200), heldOption(2, call, 'short'), heldOption(2, option('C', 110), 'short')],
       orders: [waitingOrder('1', 'BUY', 2, limit(0.3), { contract: call })],
     },
-    /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
+    /^Unless this purchase is filled, you may have to deliver 200 AAPL for \d+.00 USD, .* Once it is filled, this still holds for 100\.$/,
   ],
   ...[{}, limit(0.3)].map((terms): [string, object[], Account, RegExp] => [
     'the same while the new call waits to be written',
@@ -2596,5 +2611,105 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
         [puts, [buying(0, 2), selling(2, 2)], [buying(1, 2, true), selling(0, 2)], buying(0), 'cancel', [5, 5], []], // or one is bought no more
       ],
     },
+  );
+});
+
+const lastDays = ['20300118', '20300215'] as const;
+const optionTrade = fc.record({
+  index: fc.nat(4),
+  isPurchase: fc.boolean(),
+  lots: fc.integer({ min: 1, max: 3 }),
+  terms: fc.constantFrom({}, limit(1), stop(1)),
+});
+
+const instrumentsOf = (right: 'C' | 'P') => [
+  instrument('AAPL'),
+  ...lastDays.flatMap((day) =>
+    [90, 110].map((strike) => option(right, strike, { nerithId: `a|${strike} ${day}`, lastTradeDateOrContractMonth: day })),
+  ),
+];
+const sharesIn = (held: readonly HeldPosition[]) => held.reduce((sum, one) => sum + signedSize(one).mul(one.multiplier).toNumber(), 0);
+/** How many shares have to change hands without any cover. Shares cover all calls, and a bought option those that end no later. */
+const owedWith = (held: readonly HeldPosition[]): number => {
+  const options = held.filter(({ contract }) => contract.right);
+  const shares = options[0]?.contract.right === 'C' ? sharesIn(held.filter((one) => !options.includes(one))) : 0;
+  const lasting = lastDays.map((day) => options.filter(({ contract }) => contract.lastTradeDateOrContractMonth >= day));
+  return Math.max(0, ...lasting.map((some) => -sharesIn(some) - Math.max(0, shares)));
+};
+type Known = { positions: readonly HeldPosition[]; orders: readonly WaitingOrder[] };
+/** With the worst selection of what waits, of which one exit ends the other. */
+const mostOwed = ({ positions, orders: [next, ...others] }: Known, mayFill: (one: WaitingOrder) => boolean = () => true): number => {
+  if (next === undefined) return owedWith(positions);
+  const left = others.filter((one) => !one.order.ocaGroup || one.order.ocaGroup !== next.order.ocaGroup);
+  const ifFilled = mayFill(next) ? mostOwed({ positions: positionsAfterFill(positions, next), orders: left }, mayFill) : 0;
+  return countsAsFilled(next) ? ifFilled : Math.max(ifFilled, mostOwed({ positions, orders: others }, mayFill));
+};
+
+test('a card names what written options oblige to, whatever fills of all that waits', async () => {
+  await fc.assert(
+    fc.property(
+      fc.constantFrom(...(['C', 'P'] as const).map(instrumentsOf)),
+      fc.array(optionTrade, { maxLength: 3 }),
+      fc.array(fc.record({ terms: optionTrade, isCountedOn: fc.boolean(), isExit: fc.boolean() }), { maxLength: 3 }),
+      fc.constantFrom('none', 'cancel', 'price', 'quantity'),
+      fc.array(optionTrade, { maxLength: 2 }),
+      (contracts, bought, waiting, deed, next) => {
+        const orderFor = ({ index, isPurchase, lots, terms }: (typeof next)[number]) =>
+          placing(isPurchase ? 'BUY' : 'SELL', index === 0 ? lots * 100 : lots, terms, contracts[index]) as never as WaitingOrder;
+        const placed = next.map(orderFor);
+        const positions = bought.map(orderFor).reduce(positionsAfterFill, []);
+        const orders = waiting.map(({ terms, isCountedOn, isExit }, at): WaitingOrder => {
+          const asked = orderFor(terms);
+          const ocaGroup = isExit ? `${asked.order.action} ${asked.contract.nerithId}` : '';
+          return { ...waitingOrder(`${at}`, '', 0), ...asked, order: { ...asked.order, ocaGroup }, ...(isCountedOn && { isCountedOn }) };
+        });
+        const changes = deed === 'price' ? limit(2) : { totalQuantity: orders[0]?.contract.right ? '1' : '100' };
+        const ofFirst = deed === 'cancel' ? { action: 'cancelOrder', orderId: '0' } : { action: 'modifyOrder', orderId: '0', changes };
+        const operations = [...(deed !== 'none' && orders.length > 0 ? [ofFirst] : []), ...placed] as never as Operations;
+
+        // Whoever trades an option twice, or sells more of a bought one than he has, does two things at once.
+        const traded = [...orders, ...placed].filter(({ contract }) => contract.right);
+        const heldOf = ({ contract }: WaitingOrder) => signedSize(positionOf(positions, contract));
+        const isWithin = (one: WaitingOrder) => heldOf(one).lte(0) || heldOf(one).gte(one.order.totalQuantity!);
+        fc.pre(new Set(traded.map(({ contract }) => contract.nerithId)).size === traded.length);
+        fc.pre(traded.every((one) => one.order.action === 'BUY' || isWithin(one)));
+
+        const first: Known = { positions, orders };
+        let now = first;
+        const { operations: weighed } = weigh(operations, { ...readingsOf({ held: positions, orders }), quotes: [] });
+        for (const [index, { operation, warnings, ordersInTheWay }] of weighed.entries()) {
+          if (ordersInTheWay.length > 0) return;
+          const before = now;
+          now = situationAfter(before, operation, 'order' in operation && operation.order.orderType === 'MKT') as Known;
+          const isOwn = (one: WaitingOrder) =>
+            'orderId' in operation ? one.orderId === operation.orderId : 'order' in operation && one.order === operation.order;
+          const keepsCover = (one: WaitingOrder) =>
+            isOwn(one) || one.order.action === 'BUY' || (Boolean(one.contract.right) && heldOf(one).lte(0));
+          const [owed, owedOnceSold] = [mostOwed(now, keepsCover), mostOwed(now)];
+          const known = Math.max(mostOwed(first, keepsCover), mostOwed(before, keepsCover));
+          const told = warnings.flatMap(
+            (line) => /^(?:(\w+) .*)?you may have to \w+ (\d+) AAPL for (\d+)(?:.* holds for (\d+))?/i.exec(line) ?? [],
+          );
+          if (told.length === 0) {
+            expect(owed).toBeLessThanOrEqual(known);
+            if (operations.length === 1) expect(owedOnceSold).toBeLessThanOrEqual(mostOwed(before));
+            continue;
+          }
+          const [, condition, quantity, price, stillOwed] = told;
+          expect(Number(quantity)).toBe(condition === 'Once' ? owedOnceSold : owed);
+          expect(Number(price) / Number(quantity)).toBeGreaterThanOrEqual(90);
+          expect(Number(price) / Number(quantity)).toBeLessThanOrEqual(110);
+          if (condition === 'Once') continue;
+          const isCountedOn = (one: WaitingOrder) =>
+            one.order.action === 'BUY' && (one.isCountedOn || one.orderId === '' || (deed !== 'none' && one.orderId === '0'));
+          const purchases = [...now.orders.filter(isCountedOn), ...placed.slice(index + placed.length - weighed.length + 1)];
+          const filled = purchases.filter((one) => one.order.action === 'BUY').reduce(positionsAfterFill, [...now.positions]);
+          const owedOnceBought = mostOwed({ positions: filled, orders: now.orders.filter((one) => !isCountedOn(one)) }, keepsCover);
+          expect(condition === 'Unless').toBe(owedOnceBought < owed);
+          if (condition === 'Unless') expect(Number(stillOwed ?? Math.min(known, owedOnceBought))).toBe(owedOnceBought);
+        }
+      },
+    ),
+    { numRuns: Number(process.env['LIMIT_STEPS'] ?? 1000) },
   );
 });
