@@ -331,7 +331,9 @@ function obligationWarning(
   const isMoreWaiting = uncovered.some((option) => kindOf(option) === 'written' && option.sizeAfter('short').lt(option.size));
   return [
     `${capitalize(`${condition}${obligationWords(obligation, formats, ' then')}`)}.`,
-    quantityOnceBought && `Once it is filled, this still holds for ${formats.number(quantityOnceBought.toFixed())}.`,
+    cover === 'yetToBuy' &&
+      quantityOnceBought.gt(0) &&
+      `Once it is filled, this still holds for ${formats.number(quantityOnceBought.toFixed())}.`,
     expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
     written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}${isMoreWaiting ? ', and cancel the order for more' : ''}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),

@@ -1886,6 +1886,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Unless this purchase is filled, you may have to buy 1000 AAPL for 86000.00 USD, .* Once it is filled, this still holds for 700\.$/,
   ],
   [
+    'a sale of the shares beside half a roll',
+    [closing()],
+    {
+      held: [holding(200), heldOption(2, call, 'short'), heldOption(2, option('C', 110), 'short')],
+      orders: [waitingOrder('1', 'BUY', 2, limit(0.3), { contract: call, isCountedOn: true })],
+    },
+    /^Unless the purchase beside it is filled, you may have to deliver 400 AAPL for 40000.00 USD, .* Once it is filled, this still holds for 200\. /,
+  ],
+  [
     'another put beside one that is bought back as soon as the exchange opens',
     [placing('SELL', 1, {}, option('P', 80))],
     { held: [heldOption(1, put, 'short')], orders: [waitingOrder('1', 'BUY', 1, {}, { contract: put, isCountedOn: true })] },
@@ -2150,7 +2159,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put that is rolled with limits',
     [placing('BUY', 2, limit(1), put), placing('SELL', 2, limit(3), option('P', 80))],
     { held: [heldOption(2, put, 'short')], last: '2' },
-    /: Unless the purchase beside it is filled, you may have to buy 400 AAPL for 34000.00 USD, however little they are worth then\.$/,
+    /: Unless the purchase beside it is filled, you may have to buy 400 AAPL for 34000.00 USD, .* Once it is filled, this still holds for 200\.$/,
   ],
   [
     'the put that a roll misses by its strike',
@@ -2706,7 +2715,7 @@ test('a card names what written options oblige to, whatever fills of all that wa
           const filled = purchases.filter((one) => one.order.action === 'BUY').reduce(positionsAfterFill, [...now.positions]);
           const owedOnceBought = mostOwed({ positions: filled, orders: now.orders.filter((one) => !isCountedOn(one)) }, keepsCover);
           expect(condition === 'Unless').toBe(owedOnceBought < owed);
-          if (condition === 'Unless') expect(Number(stillOwed ?? Math.min(known, owedOnceBought))).toBe(owedOnceBought);
+          if (condition === 'Unless') expect(Number(stillOwed ?? 0)).toBe(owedOnceBought);
         }
       },
     ),
