@@ -260,7 +260,8 @@ test('of two calls on the shares of one nobody is told any more once the first h
   await passMinutes(opened, 6);
   hold(opened, AAPL, 100);
   await passMinutes(opened, 6);
-  expect(toldBy(opened)).toEqual([[expect.stringMatching(/AAPL call 110 .* and AAPL call 500/), expect.anything()]]);
+  const isForNextMonth = expect.stringContaining('deliver 100 AAPL for 50000.00 USD'); // the shares go to the first
+  expect(toldBy(opened)).toEqual([[expect.stringMatching(/AAPL call 110 .* and AAPL call 500/), isForNextMonth]]);
   gateway.setPrice(call, 0);
   clock.set(2 * 60 * 60_000);
   await passMinutes(opened, 1);

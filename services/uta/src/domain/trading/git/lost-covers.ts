@@ -299,5 +299,8 @@ function uncoveredOptions(
   const staying = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
   const toStay = isPlannedSo ? contracts : contracts.filter(({ nerithId }) => staying.has(nerithId));
   const obligation = { ...now, price: priceToTell(now, toStay, without(held)) };
-  return { right, contracts: contracts.toReversed(), obligation, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
+  const soonestFirst = contracts
+    .toReversed()
+    .toSorted((a, b) => a.lastTradeDateOrContractMonth.localeCompare(b.lastTradeDateOrContractMonth));
+  return { right, contracts: soonestFirst, obligation, waitsFor: isPlannedSo ? 'nothing' : 'purchase' };
 }
