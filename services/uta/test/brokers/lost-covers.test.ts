@@ -541,7 +541,7 @@ const buyAndWrite = (opened: Opened, { bought, written, saleLimit }: BuyAndWrite
 
 const waitingForPurchase = [
   expect.stringContaining(uncoveredCall[0]!),
-  expect.stringMatching(/limit\. The purchase that ends this still waits/),
+  expect.stringMatching(/limit\. Once the purchase that still waits is filled, /),
 ];
 const shares = { bought: AAPL, totalQuantity: '100', written: call, held: [], told: [uncoveredCall] };
 const roll = {

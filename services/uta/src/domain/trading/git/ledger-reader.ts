@@ -47,7 +47,7 @@ const rollMs = 90_000;
 const uncoveredAdvice = {
   nothing: 'This ends once you have bought the option back',
   cover: 'This ends once you have bought them, or the option back',
-  purchase: 'The purchase that ends this still waits for its price',
+  purchase: 'Once the purchase that still waits is filled, it is as planned',
   sale: 'Cancel the order for it, unless you want that',
   several: 'This ends once you have bought back what you don’t want of that',
   severalWithCover: 'This ends once you have bought them, or bought back what you don’t want of that',
