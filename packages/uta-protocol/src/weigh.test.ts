@@ -1895,6 +1895,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Unless the purchase beside it is filled, you may have to deliver 400 AAPL for 40000.00 USD, .* Once it is filled, this still holds for 200\. /,
   ],
   [
+    'the new put of a roll, before the purchase of the old one is replaced',
+    [placing('SELL', 1, limit(3), option('P', 80)), { action: 'cancelOrder', orderId: '1' }, placing('BUY', 1, limit(0.4), put)],
+    {
+      held: [heldOption(1, put, 'short')],
+      orders: [waitingOrder('1', 'BUY', 1, limit(0.3), { contract: put, isCountedOn: true })],
+      last: '2',
+    },
+    /: Unless the purchase beside it is filled, you may have to buy 200 AAPL for 17000.00 USD, .* Once it is filled, this still holds for 100\.$/,
+  ],
+  [
     'another put beside one that is bought back as soon as the exchange opens',
     [placing('SELL', 1, {}, option('P', 80))],
     { held: [heldOption(1, put, 'short')], orders: [waitingOrder('1', 'BUY', 1, {}, { contract: put, isCountedOn: true })] },
@@ -2646,6 +2656,8 @@ const owedWith = (held: readonly HeldPosition[]): number => {
   return Math.max(0, ...lasting.map((some) => -sharesIn(some) - Math.max(0, shares)));
 };
 type Known = { positions: readonly HeldPosition[]; orders: readonly WaitingOrder[] };
+const afterwards = (known: Known, operation: Operations[number], fillsAtOnce = false) =>
+  situationAfter(known, operation, fillsAtOnce) as Known;
 /** With the worst selection of what waits, of which one exit ends the other. */
 const mostOwed = ({ positions, orders: [next, ...others] }: Known, mayFill: (one: WaitingOrder) => boolean = () => true): number => {
   if (next === undefined) return owedWith(positions);
@@ -2662,7 +2674,8 @@ test('a card names what written options oblige to, whatever fills of all that wa
       fc.array(fc.record({ terms: optionTrade, isCountedOn: fc.boolean(), isExit: fc.boolean() }), { maxLength: 3 }),
       fc.constantFrom('none', 'cancel', 'price', 'quantity'),
       fc.array(optionTrade, { maxLength: 2 }),
-      (contracts, bought, waiting, deed, next) => {
+      fc.nat(2),
+      (contracts, bought, waiting, deed, next, place) => {
         const orderFor = ({ index, isPurchase, lots, terms }: (typeof next)[number]) =>
           placing(isPurchase ? 'BUY' : 'SELL', index === 0 ? lots * 100 : lots, terms, contracts[index]) as never as WaitingOrder;
         const placed = next.map(orderFor);
@@ -2674,7 +2687,8 @@ test('a card names what written options oblige to, whatever fills of all that wa
         });
         const changes = deed === 'price' ? limit(2) : { totalQuantity: orders[0]?.contract.right ? '1' : '100' };
         const ofFirst = deed === 'cancel' ? { action: 'cancelOrder', orderId: '0' } : { action: 'modifyOrder', orderId: '0', changes };
-        const operations = [...(deed !== 'none' && orders.length > 0 ? [ofFirst] : []), ...placed] as never as Operations;
+        const changing = deed !== 'none' && orders.length > 0 ? [ofFirst] : [];
+        const operations = [...placed.slice(0, place), ...changing, ...placed.slice(place)] as never as Operations;
 
         // Whoever trades an option twice, or sells more of a bought one than he has, does two things at once.
         const traded = [...orders, ...placed].filter(({ contract }) => contract.right);
@@ -2689,7 +2703,7 @@ test('a card names what written options oblige to, whatever fills of all that wa
         for (const [index, { operation, warnings, ordersInTheWay }] of weighed.entries()) {
           if (ordersInTheWay.length > 0) return;
           const before = now;
-          now = situationAfter(before, operation, 'order' in operation && operation.order.orderType === 'MKT') as Known;
+          now = afterwards(before, operation, 'order' in operation && operation.order.orderType === 'MKT');
           const isOwn = (one: WaitingOrder) =>
             'orderId' in operation ? one.orderId === operation.orderId : 'order' in operation && one.order === operation.order;
           const keepsCover = (one: WaitingOrder) =>
@@ -2709,11 +2723,21 @@ test('a card names what written options oblige to, whatever fills of all that wa
           expect(Number(price) / Number(quantity)).toBeGreaterThanOrEqual(90);
           expect(Number(price) / Number(quantity)).toBeLessThanOrEqual(110);
           if (condition === 'Once') continue;
-          const isCountedOn = (one: WaitingOrder) =>
-            one.order.action === 'BUY' && (one.isCountedOn || one.orderId === '' || (deed !== 'none' && one.orderId === '0'));
-          const purchases = [...now.orders.filter(isCountedOn), ...placed.slice(index + placed.length - weighed.length + 1)];
-          const filled = purchases.filter((one) => one.order.action === 'BUY').reduce(positionsAfterFill, [...now.positions]);
-          const owedOnceBought = mostOwed({ positions: filled, orders: now.orders.filter((one) => !isCountedOn(one)) }, keepsCover);
+          const bids = now.orders.filter(
+            (one) =>
+              one.order.action === 'BUY' &&
+              !countsAsFilled(one) &&
+              (one.isCountedOn || one.orderId === '' || (deed !== 'none' && one.orderId === '0')),
+          );
+          const later = operations.slice(index + 1);
+          const laterChanges = later.filter((one) => 'orderId' in one);
+          const changed = laterChanges.reduce<Known>((some, one) => afterwards(some, one), { positions: [], orders: bids }).orders;
+          const purchases = [...changed, ...placed.filter((one) => later.includes(one as never) && one.order.action === 'BUY')];
+          const onceBought = {
+            positions: purchases.reduce(positionsAfterFill, [...now.positions]),
+            orders: now.orders.filter((one) => !bids.includes(one)),
+          };
+          const owedOnceBought = mostOwed(onceBought, keepsCover);
           expect(condition === 'Unless').toBe(owedOnceBought < owed);
           if (condition === 'Unless') expect(Number(stillOwed ?? 0)).toBe(owedOnceBought);
         }
