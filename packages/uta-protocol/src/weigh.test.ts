@@ -2722,6 +2722,11 @@ test('a card names what written options oblige to, whatever fills of all that wa
           expect(Number(quantity)).toBe(condition === 'Once' ? owedOnceSold : owed);
           expect(Number(price) / Number(quantity)).toBeGreaterThanOrEqual(90);
           expect(Number(price) / Number(quantity)).toBeLessThanOrEqual(110);
+          const left = now.orders
+            .filter((one) => one.order.action === 'SELL' || countsAsFilled(one))
+            .reduce(positionsAfterFill, [...now.positions]);
+          const isWithoutCover = [...now.positions, ...left].every(({ side, contract }) => side === 'short' && contract.right);
+          if (isWithoutCover) expect(Number(price)).toBe(left.reduce((sum, one) => sum - sharesIn([one]) * one.contract.strike, 0));
           if (condition === 'Once') continue;
           const bids = now.orders.filter(
             (one) =>
