@@ -18,7 +18,8 @@ export type TermsFromApp = Pick<OpenOrder, 'endsWithPosition' | 'movesAlong' | '
 
 /** One staged or recorded action. `Operation<WireOrder>` is one that has left the ledger. */
 export type Operation<O extends WireOrder = Order> =
-  | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl } & ClientOrderReference)
+  /** `comesBack`: it is a stop of before, which was cancelled for another order. Nobody has asked for it. */
+  | ({ action: 'placeOrder'; contract: Contract; order: O; tpsl?: Tpsl; comesBack?: true } & ClientOrderReference)
   | { action: 'modifyOrder'; orderId: string; changes: OrderChanges }
   | ({ action: 'closePosition'; contract: Contract; quantity?: Decimal } & ClientOrderReference)
   /**

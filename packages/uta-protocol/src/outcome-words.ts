@@ -193,6 +193,7 @@ function fateReport(
       return { kind: 'done', title, text: `${sum ?? whole}${exits}` };
     }
     case 'submitted': {
+      if (operation.action === 'placeOrder' && operation.comesBack) return { kind: 'waits', title: 'The stop waits again', text: whole };
       const waiting = { kind: 'waits', title: 'The order waits at the broker', ...(orderId && { waitingOrderId: orderId }) } as const;
       const open = orderOf(orderId);
       // An order that has just filled whole is listed no more, and for some seconds the ledger has its first part.

@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { pause } from '@corvask/base/clock.ts';
 import { Decimal } from 'decimal.js';
 import { eventually } from '@corvask/testing/eventually.ts';
+import { plainFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
+import { outcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { expect, test, vi } from 'vitest';
 import { jsonFormOf } from '../../../src/domain/trading/git/commit-record.ts';
@@ -340,6 +342,19 @@ test.for<[string, (account: Opened['account'], oldStop: string, alpaca: Opened['
   const { rejected } = await push();
   expect(rejected.map(({ error }) => error)).toEqual(refused.map((error) => expect.stringMatching(error as RegExp)));
   expect(alpaca.orders.filter(({ status }) => status === 'new').map(({ stop: price }) => String(price))).toEqual(waiting);
+});
+
+test('of a stop that is back, since another one was refused, its owner reads that, and is not asked to cancel it', async () => {
+  await using opened = await openAtAlpaca();
+  const { account, push } = opened;
+  account.stagePlaceOrder({ ...limit, orderType: 'MKT', lmtPrice: undefined, tif: 'DAY' });
+  account.stagePlaceOrder(stop);
+  account.stageCancelOrder({ orderId: (await push()).submitted[1]?.orderId ?? '' });
+  account.stagePlaceOrder({ ...stop, totalQuantity: '7' });
+  const { operations, results } = jsonFormOf(account.git.show((await push()).hash)!);
+  const readings = { result: results[2], history: [], orders: [], isPaper: false, formats: plainFormats };
+  const report = outcomeReport(operations[2]!, readings);
+  expect(report).toEqual({ kind: 'waits', title: 'The stop waits again', text: expect.stringMatching(/^Sell .* 80/) });
 });
 
 test('the stop of a short position that was opened elsewhere is kept when the new one is refused', async () => {

@@ -177,5 +177,5 @@ function placementOf({ contract, order }: LedgerOrder, unguarded: Decimal): Plac
   const size = decimalIfSet(order.totalQuantity) ? unfilledQuantity(order) : unguarded; // a stop from an exchange's app is for whatever is held
   const totalQuantity = wholeAs(order, contract, Decimal.min(size, unguarded));
   const again = copyOrder({ ...terms, orderId: 0, parentId: 0, ocaGroup: '', totalQuantity });
-  return { action: 'placeOrder', contract, order: again, clientOrderId: newClientId() };
+  return { action: 'placeOrder', contract, order: again, comesBack: true, clientOrderId: newClientId() };
 }
