@@ -141,6 +141,17 @@ browserTest('the owner moves a stop and sells a third of its position, with thre
   await pictured(page, 'not-sent');
   await dialog.getByRole('button', { name: 'OK' }).click();
 
+  // He reads the same with the page left open: Brivora has ended with the order, or it has never got there.
+  await page.evaluate('globalThis.realTimeout = setTimeout, setTimeout = (act, ms) => realTimeout(act, ms > 50_000 ? 1000 : ms)');
+  await page.unroute('**/wallet/close-position');
+  await page.route('**/wallet/close-position', (route) => route.abort());
+  await page.getByRole('button', { name: 'Sell all AAPL' }).click();
+  await dialog.getByRole('button', { name: 'Sell on paper' }).click();
+  await page.getByRole('dialog', { name: 'An order of yours was not sent' }).getByRole('button', { name: 'OK' }).click();
+  await dialog.getByText('Nothing is sent yet').waitFor();
+  await dialog.getByRole('button', { name: 'Not now' }).click();
+  await page.evaluate('setTimeout = realTimeout');
+
   // What still waits when the account is connected anew is told until he has seen it.
   await system.post(`/api/trading/uta/${id}/wallet/stage-place-order`, order);
   await system.post(`/api/trading/uta/${id}/wallet/commit`, { message: 'Nine more' });

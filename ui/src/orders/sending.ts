@@ -48,23 +48,30 @@ export function lostAnswerTo(asked: string): { name: string; error: UnansweredEr
 /** The owner has read what became of it: whoever asks for the same again means another one. */
 export const forgetLostAnswer = (asked: string): void => keepLostAnswer(asked, undefined);
 
+/** Of own orders whose answer was lost, and of which the owner has read here that they never went out. */
+export const namesUnsent = new Set<string>();
+
 /**
  * Tells of own orders that never went out, though their owner may believe it: he has loaded the page anew while they were on their way, or Brivora has ended
  * then.
  */
 export function tellOfUnsentOrders(): void {
-  for (const [asked, { name, at, own }] of readLostAnswers()) {
-    if (own) setTimeout(() => void tellIfUnsent(asked, name, own), at + validForMs - Date.now());
-  }
+  for (const [asked, lost] of readLostAnswers()) tellLaterIfUnsent(asked, lost);
 }
 
-async function tellIfUnsent(asked: string, name: string, own: NonNullable<LostAnswer['own']>): Promise<void> {
-  if (readLostAnswers().get(asked)?.name !== name) return; // told in another window
-  const error: unknown = await assertSent(own.accountId, name).catch((problem: unknown) => problem);
-  if (error instanceof ApiError && error.answer['error'] === 'Commit not found') {
-    forgetLostAnswer(asked);
-    await showMessage('An order of yours was not sent', own.what);
-  } else if (error) setTimeout(() => void tellIfUnsent(asked, name, own), 10_000); // trading is away, or the broker takes its time
+/** Once it can't arrive any more. */
+function tellLaterIfUnsent(asked: string, { name, at, own }: LostAnswer): void {
+  if (!own) return;
+  const tellIfUnsent = async (): Promise<void> => {
+    if (readLostAnswers().get(asked)?.at !== at) return; // told in another window, or sent once more since
+    const error: unknown = await assertSent(own.accountId, name).catch((problem: unknown) => problem);
+    if (error instanceof ApiError && error.answer['error'] === 'Commit not found') {
+      forgetLostAnswer(asked);
+      namesUnsent.add(name);
+      await showMessage('An order of yours was not sent', own.what);
+    } else if (error) setTimeout(() => void tellIfUnsent(), 10_000); // trading is away, or the broker takes its time
+  };
+  setTimeout(() => void tellIfUnsent(), at + validForMs - Date.now());
 }
 
 /** Throws also while the order is on its way: it has a commit once the broker has answered. */
@@ -106,6 +113,7 @@ export async function sendAndFindCommit(
   { asked = name, what }: { asked?: string; what?: string } = {},
 ): Promise<{ hash: string }> {
   const earlier = readLostAnswers().get(asked);
+  namesUnsent.delete(name);
   // Before it goes out: the owner may load the page anew while he waits.
   const own = what === undefined ? undefined : { accountId, what };
   keepLostAnswer(asked, { name, at: Date.now(), message: noAnswerText, own });
@@ -128,7 +136,9 @@ export async function sendAndFindCommit(
       throw earlier && isTradingAway(error) ? new UnansweredError(earlier.message) : error;
     }
     const message = errorMessage(error);
-    keepLostAnswer(asked, { name, at: Date.now(), message, own });
+    const lost = { name, at: Date.now(), message, own };
+    keepLostAnswer(asked, lost);
+    tellLaterIfUnsent(asked, lost);
     throw new UnansweredError(message);
   }
 }
