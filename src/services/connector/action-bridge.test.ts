@@ -43,7 +43,12 @@ function account(staged: object[] = [{ action: 'cancelOrder', orderId: '17' }]) 
     health: { tier: 'trading' },
     status: async () => ({ staged, pendingHash: ledger.pending, pendingMessage: ledger.pending && 'Trim' }),
     getOrders: async () => [
-      { orderId: '17', contract: { symbol: 'AAPL' }, order: { action: 'SELL', orderType: 'MKT', totalQuantity: '1' } },
+      {
+        orderId: '17',
+        contract: { symbol: 'AAPL' },
+        order: { action: 'SELL', orderType: 'MKT', totalQuantity: '1' },
+        orderState: { status: 'Submitted' },
+      },
     ],
     show: async (hash: string) => ledger.settled.get(hash),
     async push(hash: string) {

@@ -12,7 +12,12 @@ import { accountReview, buildConnectorUtaReview, type FindHeldUpPlan } from './u
 
 const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
 const placing = (order: object) => ({ action: 'placeOrder', contract, order: { action: 'BUY', orderType: 'LMT', ...order } });
-const stop = { contract, order: { action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80' }, orderId: '17' };
+const stop = {
+  contract,
+  order: { action: 'SELL', orderType: 'STP', totalQuantity: '10', auxPrice: '80' },
+  orderId: '17',
+  orderState: { status: 'Submitted' },
+};
 
 /** One account where these operations wait, and whose broker knows one order. */
 async function reviewOf(
@@ -61,6 +66,13 @@ test('a purchase that waits says which later one it has kept from being prepared
     ),
     true,
   ]);
+});
+
+test('beside a plan the owner reads of his stops for the same, and not of what it cancels itself', async () => {
+  const other = { ...stop, contract: { ...contract, symbol: 'SPY' }, orderId: '18' };
+  const second = { ...stop, order: { ...stop.order, auxPrice: '70' }, orderId: '19' };
+  const { note } = await reviewOf([{ action: 'cancelOrder', orderId: '17' }], 'Paper', undefined, [stop, other, second]);
+  expect(note).toMatch(/^Waits at the broker: Sell 10 AAPL [^;]* 70\.00 USD[^;]*\.$/);
 });
 
 test('a close names what would outlive its position', async () => {
@@ -160,7 +172,7 @@ test('what became of the order that he has just approved, and which others wait,
   const refused = [3, 4, 5, 6, 7, 8].map((hours) => ({ hash: `${hours}`, timestamp: hoursAgo(hours), outcomes: ['refused'], operations }));
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused });
   const trade = { contract, side: 'BUY', quantity: '2', price: '120', source: 'order', timestamp: hoursAgo(0) };
-  const waiting = { ...stop, orderState: { status: 'Submitted' } };
+  const waiting = stop;
   const account = {
     ...silentAccount,
     status,

@@ -11,6 +11,7 @@ import {
   type ConnectorUtaAccountReview,
   type ConnectorUtaReview,
 } from '@corvask/connector-protocol/uta-review.ts';
+import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import type { UTASummary } from '@corvask/uta-protocol/account-summary.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
@@ -172,7 +173,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
     lost && `Trading stopped while this was being sent: ${inOneSentence(lost.operations)}`,
     dropped && (await droppedText(dropped, account)),
     latest,
-    staged.length === 0 && (await workingOrdersText(account)),
+    await workingOrdersText(account, staged),
     ...earlier,
   ].flatMap((text) => (text ? inPlainLine(text) : []));
   return {
@@ -198,13 +199,18 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
 /** Of two stops for one position each has a price of its own. */
 const maxOrdersInFull = 8;
 
-/** What is sent isn't carried out yet: a sale may wait for the exchange to open. */
-async function workingOrdersText(account: ReviewedAccount): Promise<string> {
+/** What is sent isn't carried out yet: a sale may wait for the exchange to open. Beside a commit that waits, those for the same count, such as a stop. */
+async function workingOrdersText(account: ReviewedAccount, staged: readonly JsonOperation[]): Promise<string> {
   const orders = await resultIfWithin(account.getOrders(), ordersLimitMs, systemClock);
-  if (orders === undefined) return 'Whether orders wait at the broker cannot be read now.';
+  if (orders === undefined) return staged.length === 0 ? 'Whether orders wait at the broker cannot be read now.' : ''; // the remarks say it
+  const namedIds = new Set(staged.flatMap((one) => ('orderId' in one ? one.orderId : [])));
+  const named = orders.filter(({ orderId }) => namedIds.has(orderId));
+  const symbols = new Set([...staged, ...named].flatMap((one) => ('contract' in one ? one.contract.symbol : [])));
+  const isBeside = ({ orderId, contract }: (typeof orders)[number]) => symbols.has(contract.symbol) && !namedIds.has(orderId);
   const working = orders.filter((one) => isWorking(one) && one.attachedTo === undefined); // an exit begins once its entry has filled
-  const inFull = working.length <= maxOrdersInFull && working.map((one) => orderSentence(one, formats)).join('; ');
-  return working.length === 0 ? '' : `Waits at the broker: ${inFull || ordersSentence(working, formats)}.`;
+  const shown = staged.length === 0 ? working : working.filter(isBeside);
+  const inFull = shown.length <= maxOrdersInFull && shown.map((one) => orderSentence(one, formats)).join('; ');
+  return shown.length === 0 ? '' : `Waits at the broker: ${inFull || ordersSentence(shown, formats)}.`;
 }
 
 async function tradesWithinDay(account: ReviewedAccount) {
