@@ -1046,6 +1046,14 @@ test.for<KeysCase>([
     account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
     await account.push(account.commit('test').hash);
   }
+  for (let pass = 0; pass < 10; pass += 1) {
+    await clock.advance(10_000);
+    for (const { reader, orderSync } of accounts) {
+      await reader.getPositions(undefined, { isFresh: true }); // a page shows them
+      await orderSync.sync();
+    }
+    expect(accounts.map(({ isBehind }) => isBehind)).toEqual([false, false]);
+  }
   await passTheirMinutes();
   expect(accounts.map(toldBy)).toEqual([undefined, undefined]);
   expect(accounts[1].git.positionBook.sizeOf(`other|${row.key}`)).toEqual(new Decimal(2));

@@ -89,6 +89,8 @@ export class PositionChanges {
   readonly #absences: Absences;
   /** What the last look has found, by its name. */
   #found = new Map<string, { contract?: Contract; before?: Decimal }>();
+  /** The names of those that another key to this account has traded: they are booked once more looks agree, and leave nobody in doubt. */
+  #toldByTwin = new Set<string>();
   /** When a derivative was booked last as gone, or as come. */
   #derivativeBookedAt = -Infinity;
 
@@ -106,7 +108,9 @@ export class PositionChanges {
   get isInDoubt(): boolean {
     const { git, holdings } = this.#options;
     const isUnexplained = (contract: Contract) => git.positionBook.driftOf(contract, holdings.listed ?? [])?.isZero() === false;
-    return this.holdsDerivatives && [...this.#found.values()].some(({ contract }) => contract && isUnexplained(contract));
+    const isInDoubt = ([name, { contract }]: [string, { contract?: Contract }]) =>
+      contract !== undefined && !this.#toldByTwin.has(name) && isUnexplained(contract);
+    return this.holdsDerivatives && [...this.#found].some(isInDoubt);
   }
 
   /**
@@ -134,6 +138,8 @@ export class PositionChanges {
       return;
     }
     const agreed = this.#lastingOf(changes);
+    const toldByTwin = await Promise.all(changes.map(async (change) => ((await this.#isToldByTwin(change)) ? change.name : [])));
+    this.#toldByTwin = new Set(toldByTwin.flat());
     // An option that was assigned and its shares may be listed one after the other, and explain each other.
     const changing = new Set(changes.flatMap((one) => (agreed.includes(one) ? [] : one.contract.symbol)));
     const lasting = agreed.filter(({ contract }) => !changing.has(contract.symbol));
@@ -143,9 +149,8 @@ export class PositionChanges {
       for (const { name, contract } of changes) this.#found.set(name, { contract }); // looked at from the beginning, and still in doubt
       return;
     }
-    const toldByTwin = await Promise.all(lasting.map((change) => this.#isToldByTwin(change)));
     // What was ended here at once is no news, unless it explains what is: the shares of an assignment may be sold already.
-    const untold = lasting.filter((_, index) => !toldByTwin[index]);
+    const untold = lasting.filter(({ name }) => !this.#toldByTwin.has(name));
     const newSymbols = new Set(untold.flatMap(({ isKnown, contract }) => (isKnown ? [] : contract.symbol)));
     const news = await Promise.all(
       untold
