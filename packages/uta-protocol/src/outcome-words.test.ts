@@ -8,6 +8,8 @@ type Case = Parameters<typeof outcomeReport>;
 const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
 const buy = { action: 'placeOrder', contract, order: { action: 'BUY', orderType: 'MKT', totalQuantity: '10', tif: 'DAY' } };
 const limit = { ...buy, order: { ...buy.order, orderType: 'LMT', lmtPrice: '90' } };
+const stop = { ...buy, order: { action: 'SELL', orderType: 'STP', totalQuantity: '6', auxPrice: '80', tif: 'GTC' } };
+const stopBack = { ...stop, comesBack: true };
 const coin = { ...buy, contract: { ...contract, symbol: 'BTC', secType: 'CRYPTO' } };
 const sale = { action: 'closePosition', contract };
 const cancellation = { action: 'cancelOrder', orderId: '1' };
@@ -265,6 +267,22 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'Not carried out: Buy 10 AAPL',
     'The broker refuses it, and says: No such option. Nothing of it was bought or sold.',
   ],
+  [
+    'a stop that was to come back',
+    stopBack,
+    refused('Too close to the price'),
+    {},
+    'The stop that was cancelled did not come back',
+    /^Too close to the price\. See what waits at the broker, and place it anew if it is missing: Sell 6 AAPL .* 80\.00 USD/,
+  ],
+  [
+    'one whose answer was lost',
+    stopBack,
+    { success: false, status: 'unknown' },
+    {},
+    'Nobody knows yet whether the stop is back',
+    /^The broker’s answer was lost\. See what waits/,
+  ],
   ['what never went out', buy, refused('Not sent: the disk is full.'), {}, 'Not sent: Buy 10 AAPL at the market', 'The disk is full.'],
   [
     'one that its broker has forgotten by the next day',
@@ -296,6 +314,17 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     title,
     text: typeof text === 'string' ? text : expect.stringMatching(text),
   });
+});
+
+test.for([
+  ['a bid', limit, undefined, '1'],
+  ['a stop that opens a position', stop, true, '1'],
+  ['a stop of what is held', stop, false, undefined],
+  ['one of which nothing more is known', stop, undefined, undefined],
+] as const)('of %s it is offered to cancel it only where no position loses its stop', ([, operation, opensPosition, id]) => {
+  const orders = [{ ...atBroker('1', '90'), order: operation.order, opensPosition }];
+  const readings = { result: accepted('submitted'), history: [], orders, isPaper: false, formats: formatsOf('en') };
+  expect(outcomeReport(operation as unknown as Case[0], readings as unknown as Case[1]).waitingOrderId).toBe(id);
 });
 
 test.for([

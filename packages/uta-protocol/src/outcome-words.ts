@@ -5,7 +5,7 @@ import type { BrokerOrder, JsonOperation, OperationReadings } from './account-re
 import type { OpenOrder } from './broker.ts';
 import { withNumbersOfReader } from './order-steps.ts';
 import { findOrderHistoryEntry, type OrderEnding, type OrderHistoryEntry } from './history.ts';
-import { decimalIfSet, isWorking } from './holding.ts';
+import { decimalIfSet, isWorking, limitsLoss } from './holding.ts';
 import { instrumentWords, priceIn, type PricedInstrument } from './instrument-words.ts';
 import type { JsonForm } from './json-form.ts';
 import type { OperationResult } from './ledger.ts';
@@ -153,6 +153,8 @@ function orderAfter(operation: JsonOperation, order: NamedOrder): NamedOrder {
   return ended;
 }
 
+const stopMissingTitle = 'The stop that was cancelled did not come back';
+
 function fateReport(
   operation: JsonOperation,
   fate: Fate,
@@ -161,9 +163,11 @@ function fateReport(
   const { status, success, side, orderId, filledQty: quantity, filledPrice: paid, error } = fate;
   const orderOf = (id: string | undefined) => orders.find((one) => one.orderId === id);
   const isTrade = 'contract' in operation;
+  const isStopBack = operation.action === 'placeOrder' && operation.comesBack === true;
   const order = 'orderId' in operation ? orderOf(operation.orderId) : undefined;
   const words = operationWords(operation, { order, closedBy: side, formats, isPaper });
   const whole = `${sentenceOf(words)}.`;
+  const placeAnew = `See what waits at the broker, and place it anew if it is missing: ${whole}`; // the ledger may have done so by itself
   const [verb = ''] = words.deed.split(' ');
   const whyStillOpen = whyNotCancelled(fate);
   if (whyStillOpen !== undefined) {
@@ -193,9 +197,15 @@ function fateReport(
       return { kind: 'done', title, text: `${sum ?? whole}${exits}` };
     }
     case 'submitted': {
-      if (operation.action === 'placeOrder' && operation.comesBack) return { kind: 'waits', title: 'The stop waits again', text: whole };
-      const waiting = { kind: 'waits', title: 'The order waits at the broker', ...(orderId && { waitingOrderId: orderId }) } as const;
+      if (isStopBack) return { kind: 'waits', title: 'The stop waits again', text: whole };
       const open = orderOf(orderId);
+      // A single press would leave the position without its stop. The list of working orders shows it beside the others.
+      const isGuard = operation.action === 'placeOrder' && limitsLoss(operation.order.orderType) && !open?.opensPosition;
+      const waiting = {
+        kind: 'waits',
+        title: 'The order waits at the broker',
+        ...(orderId && !isGuard && { waitingOrderId: orderId }),
+      } as const;
       // An order that has just filled whole is listed no more, and for some seconds the ledger has its first part.
       if (Number(open ? open.order.filledQuantity : quantity) > 0) {
         const text = open ? `${orderSentence(open, formats)}.` : whole;
@@ -226,9 +236,11 @@ function fateReport(
     case 'rejected': {
       if (isRefusedByLedger(error)) {
         const text = capitalize(plain(error, here).replace(/^Not sent: /, ''));
+        if (isStopBack) return { kind: 'refused', title: stopMissingTitle, text };
         return { kind: 'refused', title: `Not sent: ${shortOperationName(words)}`, text };
       }
       const why = error && withFullStop(capitalize(withNumbersOfReader(plain(reasonWords(error), here), formats)));
+      if (isStopBack) return { kind: 'refused', title: stopMissingTitle, text: [why, placeAnew].filter(Boolean).join(' ') };
       const end = order && endOf(order); // perhaps since then only
       const isSaid = /^Nothing was |order is as it was/.test(why);
       const orderNow = end
@@ -247,6 +259,9 @@ function fateReport(
   if (isTrade && orderId !== undefined) {
     const text = `It may have been carried out: look at what you hold before you place it again. ${whole}`;
     return { kind: 'unknown', title: 'The order has ended, and the broker doesn’t tell how', text };
+  }
+  if (isStopBack) {
+    return { kind: 'unknown', title: 'Nobody knows yet whether the stop is back', text: `The broker’s answer was lost. ${placeAnew}` };
   }
   const next = isTrade
     ? 'We look for the order for a day, and send nothing twice. Look at the broker before you place it again.'

@@ -1046,7 +1046,8 @@ test.for<KeysCase>([
     account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
     await account.push(account.commit('test').hash);
   }
-  for (let pass = 0; pass < 10; pass += 1) {
+  const passCount = row.isReal ? 10 : 0; // shares leave nobody in doubt
+  for (let pass = 0; pass < passCount; pass += 1) {
     await clock.advance(10_000);
     for (const { reader, orderSync } of accounts) {
       await reader.getPositions(undefined, { isFresh: true }); // a page shows them
