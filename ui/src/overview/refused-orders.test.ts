@@ -46,6 +46,12 @@ test.for([
   expect(lastingTroubles(wallets, now)).toMatchObject(lasting.map(([title]) => ({ title })));
 });
 
+test('an order that was on its way when trading stopped is wrong for as long as nobody knows of it', () => {
+  const commit = { hash: 'one', message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations: [sell], outcomes: ['unknown'] };
+  const wallets = [{ account: { id: 'okx' }, wallet: { cutOff: commit, refused: [commit] } } as unknown as WaitingWallet];
+  expect([refusedOrders(wallets, now), lastingTroubles(wallets, now)]).toMatchObject([[], [{ short: 'an order may have been sent' }]]);
+});
+
 test('what an older release on another machine has refused is told as well', () => {
   const refused = [{ hash: 'one', message: 'Trade', timestamp: '2026-12-28T18:00:00Z', operations: [`${buy} → ${refusal}`] }];
   const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused, refusedBefore: true } } as unknown as WaitingWallet], now);

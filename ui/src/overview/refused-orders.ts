@@ -47,9 +47,15 @@ export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): R
     return [...named, { ...line, hash: 'before', lasts: false, icon: 'refused', title }];
   });
 
-/** Positions without a stop that works, written options without cover, and orders of which nobody knows whether they went out. */
+/**
+ * Positions without a stop that works, written options without cover, and orders of which nobody knows whether they went out. Also those that trading itself
+ * has cut off: most pages have no card of them.
+ */
 export const lastingTroubles = (wallets: readonly WaitingWallet[], now: number): Trouble[] =>
-  refusedOrders(wallets, now)
+  refusedOrders(
+    wallets.map(({ wallet: { cutOff: _, ...wallet }, ...one }) => ({ ...one, wallet })),
+    now,
+  )
     .filter(({ lasts }) => lasts)
     .map(({ account, hash, icon, title, about, href }) => ({
       subject: `order ${account.id} ${hash} ${title}`,
