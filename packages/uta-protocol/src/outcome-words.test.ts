@@ -222,9 +222,9 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     'one of a purchase that has filled a part, whose stop would have come with the rest',
     cancellation,
     accepted('cancelled'),
-    { orders: [{ ...atBroker('1', '90', '4'), exitsAwaitRest: true }] },
-    'Cancelled',
-    `${wordsOfLimit}, filled 4 so far.`,
+    { orders: [{ ...atBroker('1', '90', '4'), avgFillPrice: '89.5', exitsAwaitRest: true }] },
+    'Cancelled after it had filled 4 at 89.50',
+    `${wordsOfLimit}.`,
   ],
   [
     'one that was refused, while only the ledger tells of its order',
@@ -266,6 +266,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     {},
     'Not carried out: Buy 10 AAPL',
     'The broker refuses it, and says: No such option. Nothing of it was bought or sold.',
+  ],
+  [
+    'a stop, which is no sale',
+    stop,
+    refused('Too close to the price'),
+    {},
+    'Not carried out: Sell 6 AAPL once the price falls to 80.00 USD, then at the market',
+    'Too close to the price. Nothing of it was bought or sold.',
   ],
   [
     'a stop that was to come back',

@@ -149,8 +149,9 @@ const pastTense: Record<string, string> = { Buy: 'Bought', Sell: 'Sold', Close: 
 /** An order may have been read before it was changed or cancelled. */
 function orderAfter(operation: JsonOperation, order: NamedOrder): NamedOrder {
   if (operation.action === 'modifyOrder') return changedOpenOrder(order, operation.changes);
-  const { exitsAwaitRest: _, ...ended } = order; // the rest won't be filled
-  return ended;
+  const { exitsAwaitRest: _rest, ...ended } = order; // the rest won't be filled
+  const { filledQuantity: _filled, ...terms } = order.order; // the title says it
+  return { ...ended, order: terms };
 }
 
 const stopMissingTitle = 'The stop that was cancelled did not come back';
@@ -163,7 +164,8 @@ function fateReport(
   const { status, success, side, orderId, filledQty: quantity, filledPrice: paid, error } = fate;
   const orderOf = (id: string | undefined) => orders.find((one) => one.orderId === id);
   const isTrade = 'contract' in operation;
-  const isStopBack = operation.action === 'placeOrder' && operation.comesBack === true;
+  const isStop = operation.action === 'placeOrder' && limitsLoss(operation.order.orderType);
+  const isStopBack = isStop && operation.comesBack === true;
   const order = 'orderId' in operation ? orderOf(operation.orderId) : undefined;
   const words = operationWords(operation, { order, closedBy: side, formats, isPaper });
   const whole = `${sentenceOf(words)}.`;
@@ -178,10 +180,11 @@ function fateReport(
     const newest = orderOf(orderId) ?? order; // a change may have put another one in its place
     const text = newest ? orderSentence(orderAfter(operation, newest), formats) : capitalize(words.order ?? sentenceOf(words));
     const isFilled = operation.action === 'modifyOrder' && newest && endOf(newest) === 'filled';
+    const hasFilled = operation.action === 'cancelOrder' && Number(newest?.order.filledQuantity) > 0;
     return {
       kind: 'done',
-      title: pastTense[verb] ?? 'Done',
-      text: isFilled ? `${text}. ${endWords(newest, 'filled', formats)}` : `${text}.`,
+      title: newest && hasFilled ? endWords(newest, 'cancelled', formats) : (pastTense[verb] ?? 'Done'),
+      text: isFilled ? `${text}. ${endWords(newest, 'filled', formats)}.` : `${text}.`,
     };
   }
   switch (status) {
@@ -200,11 +203,11 @@ function fateReport(
       if (isStopBack) return { kind: 'waits', title: 'The stop waits again', text: whole };
       const open = orderOf(orderId);
       // A single press would leave the position without its stop. The list of working orders shows it beside the others.
-      const isGuard = operation.action === 'placeOrder' && limitsLoss(operation.order.orderType) && !open?.opensPosition;
+      const mayCancel = !isStop || open?.opensPosition === true;
       const waiting = {
         kind: 'waits',
         title: 'The order waits at the broker',
-        ...(orderId && !isGuard && { waitingOrderId: orderId }),
+        ...(orderId && mayCancel && { waitingOrderId: orderId }),
       } as const;
       // An order that has just filled whole is listed no more, and for some seconds the ledger has its first part.
       if (Number(open ? open.order.filledQuantity : quantity) > 0) {
@@ -244,12 +247,13 @@ function fateReport(
       const end = order && endOf(order); // perhaps since then only
       const isSaid = /^Nothing was |order is as it was/.test(why);
       const orderNow = end
-        ? `${orderSentence(order, formats)}. ${endWords(order, end, formats)}`
+        ? `${orderSentence(order, formats)}. ${endWords(order, end, formats)}.`
         : `${isSaid ? 'The order' : 'Nothing was changed'}: ${words.order ?? sentenceOf(words)}.`;
       const consequence = !isTrade ? orderNow : !isSaid && 'Nothing of it was bought or sold.';
       return {
         kind: 'refused',
-        title: `Not carried out: ${words.deed}`,
+        // A stop would read as a sale.
+        title: `Not carried out: ${isStop ? shortOperationName(words) : words.deed}`,
         text: [why, consequence].filter(Boolean).join(' '),
       };
     }
@@ -277,7 +281,7 @@ function endOf({ orderState }: NamedOrder): 'filled' | 'cancelled' | undefined {
 /** What an order has come to that waits no more. */
 function endWords(order: NamedOrder, status: 'filled' | 'cancelled', formats: NumberFormats): string {
   const fill = { filledQty: order.order.filledQuantity ?? '', filledPrice: order.avgFillPrice ?? '' };
-  return `${capitalize(outcomeWords({ action: 'placeOrder', success: true, status, ...fill }, formats, order.contract))}.`;
+  return capitalize(outcomeWords({ action: 'placeOrder', success: true, status, ...fill }, formats, order.contract));
 }
 
 const isAtMarket = (operation: JsonOperation): boolean =>

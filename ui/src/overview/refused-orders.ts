@@ -52,10 +52,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): R
  * has cut off: most pages have no card of them.
  */
 export const lastingTroubles = (wallets: readonly WaitingWallet[], now: number): Trouble[] =>
-  refusedOrders(
-    wallets.map(({ wallet: { cutOff: _, ...wallet }, ...one }) => ({ ...one, wallet })),
-    now,
-  )
+  refusedOrders(wallets.map(withoutCutOff), now)
     .filter(({ lasts }) => lasts)
     .map(({ account, hash, icon, title, about, href }) => ({
       subject: `order ${account.id} ${hash} ${title}`,
@@ -66,3 +63,8 @@ export const lastingTroubles = (wallets: readonly WaitingWallet[], now: number):
       about,
       href,
     }));
+
+function withoutCutOff({ account, wallet }: WaitingWallet): WaitingWallet {
+  const { cutOff: _, ...told } = wallet;
+  return { account, wallet: told };
+}
