@@ -74,10 +74,10 @@ function tellLaterIfUnsent(asked: string, { name, at, own }: LostAnswer): void {
   setTimeout(() => void tellIfUnsent(), at + validForMs - Date.now());
 }
 
-/** Throws also while the order is on its way: it has a commit once the broker has answered. */
+/** Throws also while the order is on its way, or may go out yet: it has a commit once the broker has answered. */
 async function assertSent(accountId: string, name: string): Promise<void> {
-  const { sending } = await get<JsonForm<WalletStatus>>(`${accountPath(accountId)}/wallet/status`);
-  if (sending?.operations.some(isNamed(name))) throw new UnansweredError(noAnswerText);
+  const { staged, sending } = await get<JsonForm<WalletStatus>>(`${accountPath(accountId)}/wallet/status`);
+  if ([...staged, ...(sending?.operations ?? [])].some(isNamed(name))) throw new UnansweredError(noAnswerText);
   await queryClient.fetchQuery({ ...commitQuery(accountId, name), staleTime: 0 });
 }
 
