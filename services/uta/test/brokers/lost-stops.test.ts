@@ -90,6 +90,26 @@ test('whoever cancels an exit while the account cannot be read is told to look a
   expect(warning()).toBe('Held without a stop now: 10 AAPL');
 });
 
+test.for([
+  ['all', (orderId: string) => ({ cancelFirst: [orderId] }), 0],
+  ['a part', (orderId: string) => ({ qty: '4', cancelFirst: [], reduceFirst: [{ orderId, totalQuantity: '6' }] }), 1],
+] as const)('who sells %s reads of no lost stop while the broker takes its time for the sale', async ([, first, left]) => {
+  await using opened = await accountWithShares();
+  const { account, push, buy, stop } = opened;
+  account.stagePlaceOrder(stop);
+  const [placed] = (await push()).submitted;
+  const sell = account.broker.closePosition.bind(account.broker);
+  const told: unknown[] = [];
+  account.broker.closePosition = async (...sale) => {
+    await account.orderSync.sync();
+    told.push(account.git.status().refused);
+    return sell(...sale);
+  };
+  await closeAtOnce(account, 'Out', { nerithId: buy.nerithId, ...first(placed!.orderId!) }, Infinity);
+  await account.orderSync.sync();
+  expect([told, account.git.status().refused, (await account.reader.getPositions()).length]).toEqual([[undefined], undefined, left]);
+});
+
 test('a position that was sold while the account could not be read has lost no stop', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, push, buy, stop } = opened;

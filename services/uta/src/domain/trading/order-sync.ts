@@ -243,7 +243,9 @@ export class OrderSync {
     const pending = new Set(git.getPendingOrderIds().map(({ orderId }) => orderId));
     const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.orders.endedOrder(orderId)?.result?.status);
     const news = this.#withKnownEnds(updates, told, stateAfter.positions).filter(
-      ({ orderId, previousStatus }) => statusOf(orderId) === previousStatus,
+      // A stop that has made way for a sale would be missed for as long as the broker takes for that.
+      ({ orderId, previousStatus, currentStatus }) =>
+        statusOf(orderId) === previousStatus && !(['cancelled', 'submitted'].includes(currentStatus) && git.isChanging(orderId)),
     );
     return news.length === 0 ? noUpdates() : git.sync(news, stateAfter);
   }

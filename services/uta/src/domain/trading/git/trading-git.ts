@@ -434,6 +434,11 @@ export class TradingGit extends LedgerReader {
     return hash;
   }
 
+  /** Whether what is going out now cancels or changes this order: its own commit tells that, with what has come of the rest. */
+  isChanging(orderId: string): boolean {
+    return this.#sending?.operations.some((one) => 'orderId' in one && one.orderId === orderId) === true;
+  }
+
   /** `formats`: how the caller writes numbers. `newsSince`: since when he has heard of nothing, where that is longer than two days. */
   status(formats?: NumberFormats, newsSince?: number): WalletStatus {
     const pending = this.#pending;
