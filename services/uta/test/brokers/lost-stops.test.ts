@@ -110,6 +110,21 @@ test.for([
   expect([told, account.git.status().refused, (await account.reader.getPositions()).length]).toEqual([[undefined], undefined, left]);
 });
 
+test('who cancels his stop reads of no lost one while the broker takes its time', async () => {
+  await using opened = await accountWithShares();
+  const { account, push, stop } = opened;
+  account.stagePlaceOrder(stop);
+  const [placed] = (await push()).submitted;
+  const cancel = account.broker.cancelOrder.bind(account.broker);
+  account.broker.cancelOrder = async (...order) => {
+    const answer = await cancel(...order);
+    await account.orderSync.sync();
+    expect(account.git.status().refused).toBeUndefined();
+    return answer;
+  };
+  expect((await account.cancelAtOnce({ orderId: placed!.orderId! }, 'Let it run')).submitted).toMatchObject([{ status: 'cancelled' }]);
+});
+
 test('a position that was sold while the account could not be read has lost no stop', async () => {
   await using opened = await accountWithShares();
   const { account, alpaca, push, buy, stop } = opened;

@@ -153,6 +153,8 @@ export class TradingGit extends LedgerReader {
   #stoppedCommits: Pick<WalletStatus, 'dropped' | 'cutOff'> = {};
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
+  /** What goes out beside that. */
+  readonly #sendingBeside = new Set<Operation<WireOrder>>();
   /** The broker has said that it takes no requests until then. */
   #waitsUntil: number | undefined;
   /** Those for which nothing was to come back once the broker told the account again. */
@@ -337,12 +339,17 @@ export class TradingGit extends LedgerReader {
     const operations = wireOperations([operation]);
     const hash = this.#generateCommitHash(message, operations);
     await this.#beginInJournal({ hash, message, operations, timestamp: this.#now() });
-    const answer = await sendOperation(this.#config, operation);
-    this.#config.journal?.noteResult(hash, 0, answer);
-    const results = [answer];
-    // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
-    await this.#append({ hash, message, operations, results, ...(await this.#stateAfter()) }).catch(() => undefined);
-    return pushResultOf({ hash, message, results });
+    for (const one of operations) this.#sendingBeside.add(one);
+    try {
+      const answer = await sendOperation(this.#config, operation);
+      this.#config.journal?.noteResult(hash, 0, answer);
+      const results = [answer];
+      // The order is cancelled, whether or not the disk takes its commit or the account was closed meanwhile.
+      await this.#append({ hash, message, operations, results, ...(await this.#stateAfter()) }).catch(() => undefined);
+      return pushResultOf({ hash, message, results });
+    } finally {
+      for (const one of operations) this.#sendingBeside.delete(one);
+    }
   }
 
   /**
@@ -436,7 +443,8 @@ export class TradingGit extends LedgerReader {
 
   /** Whether what is going out now cancels or changes this order: its own commit tells that, with what has come of the rest. */
   isChanging(orderId: string): boolean {
-    return this.#sending?.operations.some((one) => 'orderId' in one && one.orderId === orderId) === true;
+    const operations = [...(this.#sending?.operations ?? []), ...this.#sendingBeside];
+    return operations.some((one) => 'orderId' in one && one.orderId === orderId);
   }
 
   /** `formats`: how the caller writes numbers. `newsSince`: since when he has heard of nothing, where that is longer than two days. */
