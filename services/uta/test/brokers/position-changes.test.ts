@@ -544,6 +544,28 @@ test('of a perpetual that he has closed in the app, sold again here and closed b
   ]);
 });
 
+test('what was closed in the app and bought anew there is told as it was, also beside an order from here that fills a part just then', async () => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, okx, push } = opened;
+  const [order, instId] = [{ nerithId: 'okx|SOL/USDT:USDT', totalQuantity: '20' }, 'SOL-USDT-SWAP'];
+  const passTwice = () => passMinutes(opened).then(() => passMinutes(opened));
+  account.stagePlaceOrder({ ...order, action: 'BUY', orderType: 'MKT' });
+  account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'LMT', lmtPrice: '110', tif: 'GTC' });
+  await push();
+  await passMinutes(opened);
+  okx.place({ instId, side: 'sell', ordType: 'market', sz: '40' });
+  okx.fill(okx.orders[1]!.ordId, '6');
+  await passTwice();
+  const gone = expect.stringMatching(/^Your 20 SOL\/USDT:USDT perpetual are gone \(you hold 3 short now\) → /) as unknown;
+  expect(toldBy(account)).toContainEqual([gone, 'positionChanged']);
+  okx.positions.clear();
+  await passTwice();
+  okx.place({ instId, side: 'sell', ordType: 'market', sz: '2' });
+  Object.assign(okx.positions.get(instId)!, { avgPx: new Decimal(110) }); // as the 3 have cost
+  await passTwice();
+  expect(toldBy(account)?.[0]).toEqual(['1 short SOL/USDT:USDT perpetual has come → No order from here has done that', 'positionChanged']);
+});
+
 test('at Alpaca, what was held before, is left out for a while, or was traded by an order from elsewhere is not told', async () => {
   const opened = await openAtAlpaca({ cash: '100000' });
   const { account, alpaca, clock } = opened;

@@ -264,15 +264,18 @@ export class PositionChanges {
     const name = sizeName(contract, difference);
     // The position was changed as it was then: what was traded here since is no part of it, such as all that is held, bought right after a night.
     const hasTurnedOver = lastOrder !== undefined && git.hasTurnedOver(lastOrder) && counted.mul(lastFill).lte(0);
-    // Else a part had gone before the last order, and he never had all that is counted: what is left stands apart from what has gone.
-    const isLeftApart = counted.sub(held).mul(held).gt(0) && !git.toldPositionOf(nerithId, counted, lastOrder?.timestamp);
-    const heldSince = hasTurnedOver ? lastFill : isLeftApart ? held : zero;
-    const before = this.#found.get(name)?.before ?? (isUnheld ? zero : counted.sub(heldSince));
+    const likelyBefore = isUnheld ? zero : hasTurnedOver ? counted.sub(lastFill) : counted;
+    // Orders from here may have traded before or after it. Where the ledger was never told of so large a position, what has gone stands apart from the rest.
+    const isApart =
+      likelyBefore.mul(difference).lt(0) && !git.toldPositionOf(nerithId, likelyBefore, hasTurnedOver ? '' : lastOrder?.timestamp);
+    const before = this.#found.get(name)?.before ?? (isApart ? difference.neg() : likelyBefore);
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
     // A commit may have told already of what has just come: that says nothing of what was there before.
-    const positionBefore = before.isZero() ? git.lostPosition(nerithId) : (git.toldPositionOf(nerithId, before) ?? told);
+    const lost = git.lostPosition(nerithId);
+    const returned = lost && signedSize(lost).eq(after) ? lost : undefined;
+    const positionBefore = before.isZero() ? returned : (git.toldPositionOf(nerithId, before) ?? told);
     return {
       name,
       contract,
