@@ -20,7 +20,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [{ ...call, strike: 120 }, 1, 0],
     ],
-    'Your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired, or exercised against each other if the price was past their strikes: the last day is over',
+    'Your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired, or exercised against each other if the price was past their strikes, or closed elsewhere: the last day is over',
   ],
   [
     [
@@ -28,7 +28,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 0, 100, 0, 90],
     ],
-    '100 AAPL have come, your 1 short AAPL put 90 2030-01-18 is gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker (AAPL put 90 2030-01-18). Probably expired: the last day is over (AAPL call 110 2030-01-18)',
+    '100 AAPL have come, your 1 short AAPL put 90 2030-01-18 is gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably assigned by the broker (AAPL put 90 2030-01-18). Probably expired, or closed elsewhere: the last day is over (AAPL call 110 2030-01-18)',
   ],
   [
     [
@@ -43,7 +43,7 @@ test.for<[Row[], string]>([
       [call, -2, 0],
       [share, 200, 0, 80],
     ],
-    'Your 200 AAPL are gone, your 3 AAPL put 90 2030-01-18 are gone, and your 2 short AAPL call 110 2030-01-18 are gone → Probably expired: the last day is over (AAPL put 90 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
+    'Your 200 AAPL are gone, your 3 AAPL put 90 2030-01-18 are gone, and your 2 short AAPL call 110 2030-01-18 are gone → Probably expired, or closed elsewhere: the last day is over (AAPL put 90 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
   ],
   [
     [
@@ -59,7 +59,7 @@ test.for<[Row[], string]>([
       [call, -1, 0],
       [share, 300, 200, 80, 80],
     ],
-    '100 of your 300 AAPL are gone, your 2 short AAPL call 120 2030-01-18 are gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably expired: the last day is over (AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
+    '100 of your 300 AAPL are gone, your 2 short AAPL call 120 2030-01-18 are gone, and your 1 short AAPL call 110 2030-01-18 is gone → Probably expired, or closed elsewhere: the last day is over (AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL call 110 2030-01-18)',
   ],
   [
     [
@@ -84,7 +84,7 @@ test.for<[Row[], string]>([
       [{ ...call, strike: 120 }, 1, 0],
       [share, 0, 100, 0, 90],
     ],
-    '100 AAPL have come, your 1 AAPL put 80 2030-01-18 is gone, your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired: the last day is over (AAPL put 80 2030-01-18, AAPL call 110 2030-01-18, AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL put 90 2030-01-18)',
+    '100 AAPL have come, your 1 AAPL put 80 2030-01-18 is gone, your 1 short AAPL put 90 2030-01-18 is gone, your 1 short AAPL call 110 2030-01-18 is gone, and your 1 AAPL call 120 2030-01-18 is gone → Probably expired, or closed elsewhere: the last day is over (AAPL put 80 2030-01-18, AAPL call 110 2030-01-18, AAPL call 120 2030-01-18). Probably assigned by the broker (AAPL put 90 2030-01-18)',
   ],
   [
     [
@@ -153,7 +153,7 @@ test.for<[Row[], string]>([
   ],
   [
     [[{ ...put, symbol: 'SPX', isCashSettled: true }, -1, 0]],
-    'Your 1 short SPX put 90 2030-01-18 is gone → Probably expired, or settled in money: the last day is over',
+    'Your 1 short SPX put 90 2030-01-18 is gone → Probably expired, or settled in money, or closed elsewhere: the last day is over',
   ],
   [[[perpetual, -3, 1]], 'Your 3 short BTC-PERP perpetual are gone, and 1 BTC-PERP perpetual has come → No order from here has done that'],
   [

@@ -127,8 +127,9 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
     // Both sides of a spread may have moved shares that came to nothing together.
     const settled = contract.isCashSettled && ', or settled in money';
     const ended = exercised || goneOptions.length === 1 ? settled : ', or exercised against each other if the price was past their strikes';
-    const otherwise = isByUntoldOrder ? ', or closed by your own order' : isLastDay ? ', or closed elsewhere' : ended;
-    return `Probably expired${otherwise || ''}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
+    // He may have closed it in the broker's app while nobody looked, as before a night with the computer off.
+    const otherwise = isByUntoldOrder ? ', or closed by your own order' : `${(!isLastDay && ended) || ''}, or closed elsewhere`;
+    return `Probably expired${otherwise}: ${isLastDay ? 'it was the last day' : 'the last day is over'}`;
   }
   // The shares that an exercise has moved are told with its options.
   const isWithOptions = isShare(change) && goneOptions.length > 0;
