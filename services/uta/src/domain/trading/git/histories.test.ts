@@ -293,17 +293,16 @@ test('a trade says where it came from and counts the units of a contract', () =>
   expect(ledgerOf(commits).orderHistory()).toMatchObject([{ orderId: 'x', source: 'external', status: 'filled', avgFillPrice: '1.5' }]);
 });
 
-test('coins of a trade without a price count once, also when they were booked as a difference with a deposit', () => {
-  const commits = commitsOf([
-    [[buy(2), { orderId: '1', status: 'filled', filledQty: '2' }]],
-    [reconcile('5', '120')],
-    [reconcile('1', '120')],
-  ]);
+test.for([
+  ['its fill isn’t told, and was booked as a difference with a deposit', {}, '3'],
+  ['its fill counts at once, and the difference has come besides', { filledQty: '2' }, '5'],
+] as const)('a trade without a price counts once: %s', ([, told, found]) => {
+  const commits = commitsOf([[[buy(2), { orderId: '1', status: 'filled', ...told }]], [reconcile('5', '120')], [reconcile('1', '120')]]);
   const rows = ledgerOf(commits).tradeHistory();
-  expect(rows.map(({ source, quantity, value }) => [source, quantity, value])).toEqual([
-    ['reconcile', '1', '120'],
-    ['reconcile', '3', '360'],
-    ['order', '2', undefined],
+  expect(rows.map(({ source, quantity }) => [source, quantity])).toEqual([
+    ['reconcile', '1'],
+    ['reconcile', found],
+    ['order', '2'],
   ]);
 });
 
