@@ -69,6 +69,8 @@ export interface OperationResult {
   clientOrderId?: string;
   /** The exchange lets it make its position smaller, and never open another. */
   onlyReduces?: true;
+  /** The broker has forgotten the order. What is held tells how it has ended, unless as much was traded in the broker's app. */
+  isLikely?: true;
 }
 
 /** What an order is for since it was changed at the broker: in its own app, or by a split. */
@@ -288,6 +290,7 @@ export interface OrderStatusUpdate {
   side?: Side;
   changedTo?: ChangedAmounts;
   onlyReduces?: true;
+  isLikely?: true;
   /** Why the broker has rejected it after taking it. */
   error?: string;
   /** It was changed, and goes on under this id. */

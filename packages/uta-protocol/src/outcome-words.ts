@@ -25,7 +25,10 @@ export const wasKeptBack = ({ status, error = '' }: Pick<OperationResult, 'statu
 /** Why something was refused, without the mark of the rule that did it. */
 export const reasonWords = (error: string): string => inOneLine(error).replace(/^\[guard:[\w-]+\] /, '');
 
-type Outcome = Pick<JsonForm<OperationResult>, 'action' | 'success' | 'status' | 'error' | 'filledQty' | 'filledPrice' | 'orderState'>;
+type Outcome = Pick<
+  JsonForm<OperationResult>,
+  'action' | 'success' | 'status' | 'error' | 'filledQty' | 'filledPrice' | 'orderState' | 'isLikely'
+>;
 
 /** A broker may have taken a cancellation although the order goes on, or was filled first. */
 export function whyNotCancelled({ action, success, status, orderState }: Omit<Outcome, 'error'>): string | undefined {
@@ -49,9 +52,12 @@ export function outcomeWords(
     case 'submitted':
       return fill ? `filled ${fill}, and the rest waits at the broker` : 'waits at the broker';
     case 'filled':
+      if (fill && result.isLikely) return `most likely filled: ${fill}. The broker no longer tells, and what is held has changed as much`;
       return fill ? `filled: ${fill}` : 'filled';
     case 'cancelled':
       if (result.isReplaced) return `goes on as the changed order${fill ? `, after it had filled ${fill}` : ''}`;
+      if (result.isLikely)
+        return `most likely ended ${fill ? `after it had filled ${fill}` : 'unfilled'}. The broker no longer tells, and as much is held as before`;
       if (result.isExpired || result.isMissed) {
         const reason = result.isMissed ? 'it was valid for that moment only' : 'the time for which it was valid is over';
         return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: ${reason}`;

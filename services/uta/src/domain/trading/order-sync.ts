@@ -274,11 +274,11 @@ export class OrderSync {
       const others = untold.filter((one) => one !== order && one.origin?.contract.nerithId === contract.nerithId);
       // Of an option that is over nothing is left, whatever was traded before.
       if (change?.isZero() && !hasExpired(contract, this.#options.clock.now()) && !others.some(({ origin }) => origin?.side !== side)) {
-        return { ...update, currentStatus: 'cancelled', ...partFillOf(order) };
+        return { ...update, currentStatus: 'cancelled', ...partFillOf(order), isLikely: true };
       }
       const hasFilled = others.length === 0 && this.#updateFinder.hasProbablyFilled(order, change);
       if (!hasFilled || this.#mayBeByOption(contract, positions, unexplainedChange)) return update;
-      return { ...update, currentStatus: 'filled', filledQty: toDecimal(order.terms!.order.totalQuantity).toFixed() };
+      return { ...update, currentStatus: 'filled', filledQty: toDecimal(order.terms!.order.totalQuantity).toFixed(), isLikely: true };
     });
   }
 

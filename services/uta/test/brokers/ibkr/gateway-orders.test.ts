@@ -397,7 +397,7 @@ test('a limit that waits is changed beside the take profit that it has now', asy
   await expect(change(entry, '65')).rejects.toThrow('a take profit at 70 would buy back at once');
 });
 
-test('an order that has filled while this computer was off is told as filled, although the gateway has forgotten it', async () => {
+test('an order that has filled while this computer was off is told as most likely filled, since the gateway has forgotten it', async () => {
   await using opened = await openAtGateway();
   const { gateway, clock, push } = opened;
   const buy = (price: object) => opened.account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', ...price });
@@ -413,7 +413,7 @@ test('an order that has filled while this computer was off is told as filled, al
   await clock.advance(2 * 86_400_000);
   await lookForMinutes(opened, 0.7, 10_000);
   const { git } = opened.account;
-  expect(git.log()[0]?.operations[0]?.change).toMatch(/^Buy 3 AAPL .* → filled: 3$/);
+  expect(git.log()[0]?.operations[0]?.change).toMatch(/^Buy 3 AAPL .* → most likely filled: 3\./);
   expect([git.status().refused, git.tradeHistory().length]).toEqual([undefined, 2]);
 });
 
