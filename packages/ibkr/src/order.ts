@@ -29,4 +29,6 @@ export interface OrderState {
   status: string;
   rejectReason?: string;
   warningText?: string;
+  /** The orders that the text says to cancel or to change, and how much each may be for. */
+  ordersToChange?: { orderId: string; totalQuantity?: string }[];
 }

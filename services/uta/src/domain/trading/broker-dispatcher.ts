@@ -14,7 +14,7 @@ import type { Dispatch } from './guards/guard-pipeline.ts';
 import { finalFill, sideOf } from './broker-order.ts';
 import type { Holdings } from './holdings.ts';
 import type { OrdersBeside } from './orders-beside.ts';
-import { outlivingWarning } from './outliving-orders.ts';
+import { outlivingWarning, type OutlivingWarning } from './outliving-orders.ts';
 import { timeLimiter, tradeProblem } from './trade-obstacles.ts';
 import { isAbsent } from './unanswered-orders.ts';
 
@@ -89,15 +89,18 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
     const outcome = { ...answer, ...(order && finalFill(order)), ...(order && isClose && sideOf(order)) };
     if (!orderState || !contract) return outcome;
     /** Undefined where the broker doesn't tell in time which orders wait. */
-    const outlivingText =
-      order && (await readInTime(outlivingWarning({ ...options, ...commit, isClose }, contract, order).then((warning) => warning ?? '')));
+    const outliving =
+      order &&
+      (await readInTime(
+        outlivingWarning({ ...options, ...commit, isClose }, contract, order).then((warning): Partial<OutlivingWarning> => warning ?? {}),
+      ));
     const isClosedAmongOrders = isClose && options.mayHaveOrders(contract);
     const warnings = [
       orderState.warningText,
       broker.brokerEngine === 'mock' && operation.action === 'placeOrder' && operation.tpsl && leftOutExitsText,
-      outlivingText ?? (isClosedAmongOrders && untoldOrdersText),
+      outliving ? outliving.warningText : isClosedAmongOrders && untoldOrdersText,
     ].filter(Boolean);
-    return warnings.length === 0 ? outcome : { ...outcome, orderState: { ...orderState, warningText: warnings.join('. ') } };
+    return warnings.length === 0 ? outcome : { ...outcome, orderState: { ...orderState, ...outliving, warningText: warnings.join('. ') } };
   };
 
   /** One attempt: the last checks, the call, and what its answer says. */

@@ -1,5 +1,6 @@
 // Positions that had a stop and are held without one, or with one that is for less. Each commit tells the account as it was after it, so nothing has to be asked for this.
 import type { Contract } from '@corvask/ibkr/contract.ts';
+import type { OrderState } from '@corvask/ibkr/order.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet, holdingKey, isAtMarket, positionOf, positionsEndedBy, unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
@@ -188,8 +189,8 @@ export class LostStops {
   withWarningsNow(commit: GitCommit<WireOrder>): GitCommit<WireOrder> {
     const results = commit.results.map((result, index) => {
       const order = this.#orders.orderNamedBy(commit, index);
-      const { warningText, ...orderState } = result.orderState ?? { status: '' };
-      if (warningText && this.#isAdviceOver(warningText, order)) return { ...result, orderState };
+      const { warningText, ordersToChange, ...orderState } = result.orderState ?? { status: '' };
+      if (ordersToChange && this.#isAdviceOver(ordersToChange, order)) return { ...result, orderState };
       const isReadSince = (order?.endedAt ?? 0) < this.#lastPlace;
       if (!order || !isStopWarning(warningText) || !isReadSince) return result;
       const position = this.#positionEndedBy(order);
@@ -200,23 +201,15 @@ export class LostStops {
     return { ...commit, results };
   }
 
-  /**
-   * Whether a text names orders at its end, and there is nothing to do any more about these and those that it names before: none waits for more than it
-   * says is there for it, or the order that the text belongs to was cancelled unfilled.
-   */
-  #isAdviceOver(text: string, cause: OrderRecord | undefined): boolean {
-    const areTooLarge = text.split('. ').map((sentence) => {
-      const [, fitting = 0] = /(?:quantity to|place one for) ([\d.]+)/.exec(sentence) ?? [];
-      const ids = sentence.slice(sentence.lastIndexOf(': ') + 2).split(', ');
-      return ids.map((id) => {
-        const named = this.#orders.find(id.replace(/ \(.*\)$/, ''));
-        const order = named && newestOf(named);
-        return order && statusOf(order) === 'submitted' && !decimalIfSet(order.terms?.order.totalQuantity)?.lte(fitting);
-      });
-    });
+  /** Whether no order that was to be changed waits for more than it may be for, or the one that they were in the way of was cancelled unfilled. */
+  #isAdviceOver(ordersToChange: NonNullable<OrderState['ordersToChange']>, cause: OrderRecord | undefined): boolean {
     const { result, told } = cause ? newestOf(cause) : {};
-    const isUnfilled = result?.status === 'cancelled' && Number(told?.filledQty) === 0;
-    return areTooLarge.at(-1)!.every((one) => one !== undefined) && (isUnfilled || !areTooLarge.flat().includes(true));
+    if (result?.status === 'cancelled' && Number(told?.filledQty) === 0) return true;
+    return ordersToChange.every(({ orderId, totalQuantity = 0 }) => {
+      const named = this.#orders.find(orderId);
+      const order = named && newestOf(named);
+      return order && (statusOf(order) !== 'submitted' || decimalIfSet(order.terms?.order.totalQuantity)?.lte(totalQuantity));
+    });
   }
 
   /** Where the answer to a cancellation was lost, its commit has lost the stop, and not the one that hears of it later. */
