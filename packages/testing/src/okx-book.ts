@@ -296,9 +296,7 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
       return price.sub(algo.peak).abs().gte(distance) ? '-1' : undefined;
     }
     if (triggerPx !== undefined)
-      return (price.gte(triggerPx) ? priceWhenPlaced.lt(triggerPx) : priceWhenPlaced.gt(triggerPx))
-        ? (fields['orderPx'] ?? '-1')
-        : undefined;
+      return (priceWhenPlaced.lt(triggerPx) ? price.gte(triggerPx) : price.lte(triggerPx)) ? (fields['orderPx'] ?? '-1') : undefined;
     const fell = side === 'sell';
     if (slTriggerPx !== undefined && (fell ? price.lte(slTriggerPx) : price.gte(slTriggerPx))) return fields['slOrdPx'] ?? '-1';
     if (tpTriggerPx !== undefined && (fell ? price.gte(tpTriggerPx) : price.lte(tpTriggerPx))) return fields['tpOrdPx'] ?? '-1';

@@ -248,39 +248,6 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
-/**
- * What there is for an exit once the price has come to it: with what that opens on its way, and without what other exits end before. One that trails the price
- * may come last.
- */
-export function positionAtExit(
-  exit: AnyOpenOrder,
-  openOrders: readonly AnyOpenOrder[],
-  position: PositionSize & { avgCost?: string },
-): { quantity: Decimal; avgCost: Decimal | undefined } {
-  const { contract, order } = exit;
-  const others = openOrders.filter(
-    (one) => holdingKey(one.contract) === holdingKey(contract) && (!one.orderId || one.orderId !== exit.orderId),
-  );
-  const otherExits = others.filter((one) => mayEnd(one, order) && !one.order.orderType?.startsWith('TRAIL'));
-  const entries = entriesOf(others, { contract, action: order.action }).filter((one) => isStop(one) !== isStop(exit));
-  const ownExits = entries.flatMap((entry) => {
-    const { stopLoss, takeProfit } = entry.tpsl ?? {};
-    const [orderType, own] = isStop(exit) ? ['STP', stopLoss] : ['MIT', takeProfit];
-    return own
-      ? { contract, order: { action: order.action, orderType, auxPrice: own.price, totalQuantity: unfilledQuantity(entry.order) } }
-      : [];
-  });
-  const { turns } = waysOf([...otherExits, ...ownExits, exit], entries, order).find(({ exits }) => exits.includes(exit))!;
-  let [quantity, avgCost] = [new Decimal(position.quantity), decimalIfSet(position.avgCost)];
-  for (const { group, size, place, opens } of turns) {
-    if (group.includes(exit)) break;
-    const price = Math.abs(place);
-    avgCost = opens ? avgCost?.mul(quantity).add(size.mul(price)).div(quantity.add(size)) : avgCost;
-    quantity = opens ? quantity.add(size) : Decimal.max(0, quantity.sub(size));
-  }
-  return { quantity, avgCost: avgCost?.isFinite() ? avgCost : undefined };
-}
-
 /** Whether the price fills what opens a position before it gets to a stop of that, and this and the other stops find then what they are to end. */
 export function isOpenedBefore(
   stop: Pick<AnyOpenOrder, 'contract' | 'order'>,

@@ -1,5 +1,4 @@
-// For tests: Bybit's answers with a price of SOL that moves, and a perpetual position that moves with each fill. Money isn't counted: every fill is
-// told at 100. By Bybit's documents the exits of an order are for what of it has filled, and only where that opens a position. Only remembered: each
+// For tests: Bybit's answers with a price of SOL that moves, and a perpetual position that moves with each fill. By Bybit's documents the exits of an order are for what of it has filled, and only where that opens a position. Only remembered: each
 // fill has exits of its own, which end with the position, and what is left of an order that only reduces is cancelled.
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
@@ -21,6 +20,9 @@ export function bybitPerpetual() {
   let price = new Decimal(100);
   /** Below zero when short. */
   let size = new Decimal(0);
+  /** What one of these has cost on average. */
+  let cost = new Decimal(0);
+  let realized = new Decimal(0);
 
   const isReached = (triggerPrice: string, direction: unknown) =>
     direction === rising ? price.gte(triggerPrice) : price.lte(triggerPrice);
@@ -29,10 +31,14 @@ export function bybitPerpetual() {
 
   function fill(order: BookOrder, quantity: Decimal.Value): void {
     const { side, words = {} } = order;
-    const opened = new Decimal(quantity).sub(closable(side));
+    const [opened, at] = [new Decimal(quantity).sub(closable(side)), order.price ?? price];
+    const closed = Decimal.min(quantity, closable(side)).mul(side === 'buy' ? -1 : 1);
+    realized = realized.add(closed.mul(cost.neg().add(at)));
+    const left = size.sub(closed).abs();
+    if (opened.gt(0)) cost = cost.mul(left).add(opened.mul(at)).div(left.add(opened));
     size = size.add(side === 'buy' ? quantity : new Decimal(quantity).neg());
-    const at = { execTime: String(book.orders.at(-1)!.time), execId: String(fills.length) }; // the exchange's own clock goes on with each order
-    fills.unshift({ ...at, symbol: 'SOLUSDT', side: side === 'buy' ? 'Buy' : 'Sell', execQty: String(quantity), execPrice: '100' });
+    const named = { execTime: String(book.orders.at(-1)!.time), execId: String(fills.length) }; // the exchange's own clock goes on with each order
+    fills.unshift({ ...named, symbol: 'SOLUSDT', side: side === 'buy' ? 'Buy' : 'Sell', execQty: String(quantity), execPrice: String(at) });
     order.filled = new Decimal(order.filled).add(quantity).toFixed();
     if (restOf(order) === '0') order.status = 'filled';
     const hasClosedAll = opened.gte(0);
@@ -89,7 +95,7 @@ export function bybitPerpetual() {
         return success({ category, list: [{ symbol: 'SOLUSDT', lastPrice: price.toFixed() }] });
       case '/v5/position/list': {
         const terms = { symbol: 'SOLUSDT', side: size.gt(0) ? 'Buy' : 'Sell', positionIdx: 0 };
-        const amounts = { size: size.abs().toFixed(), avgPrice: '100', markPrice: price.toFixed(), unrealisedPnl: '0' };
+        const amounts = { size: size.abs().toFixed(), avgPrice: cost.toFixed(), markPrice: price.toFixed(), unrealisedPnl: '0' };
         const isAsked = category === 'linear' && settleCoin === 'USDT';
         return success({ category, list: isAsked && !size.isZero() ? [{ ...terms, ...amounts }] : [] });
       }
@@ -107,5 +113,5 @@ export function bybitPerpetual() {
     return answerFromBook(request);
   }
 
-  return { book, answer, fill, setPrice, size: () => size.toNumber() };
+  return { book, answer, fill, setPrice, size: () => size.toNumber(), realized: () => realized.toNumber() };
 }

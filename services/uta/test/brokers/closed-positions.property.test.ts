@@ -1,11 +1,7 @@
 // The owner sells all that he holds, or an agent closes it and does what the answer says, beside whatever waits. Then the price goes up and down
 // by half: nobody is short by an order that was left there, and what is bought anew was named before. `CLOSE_RUNS=1000` tries more histories.
-import { pause, type Clock } from '@corvask/base/clock.ts';
+import { pause } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
-import { isOpen } from '@corvask/testing/ibkr-book.ts';
-import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
-import { bybitPerpetual } from '@corvask/uta-broker-ccxt/stand-ins/bybit-perpetual-fixture.ts';
-import { restOf } from '@corvask/uta-broker-ccxt/stand-ins/exchange-book-fixture.ts';
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { Decimal } from 'decimal.js';
@@ -13,102 +9,7 @@ import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
 import { closeAtOnce } from '../../src/domain/trading/one-shot-order.ts';
-import { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
-import { openAtAlpaca } from './alpaca/alpaca-account-fixture.ts';
-import { openAtOkx } from './ccxt/okx-account-fixture.ts';
-import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
-
-interface Venue extends AsyncDisposable {
-  account: UnifiedTradingAccount;
-  clock: Clock;
-  nerithId: string;
-  /** Below zero for a short position. */
-  size: () => number;
-  setPrice: (price: number) => void;
-  /** One more share of a limit order that waits. */
-  fill: (index: number) => void;
-  setOpen?: (isOpen: boolean) => void;
-}
-
-const atOkx = (instId: string, nerithId: string) => async (): Promise<Venue> => {
-  const opened = await openAtOkx({ cash: '1000000' });
-  const { okx } = opened;
-  return {
-    ...opened,
-    nerithId,
-    size: () => Number((instId.endsWith('SWAP') ? okx.positions.get(instId)?.pos : okx.balances.get('SOL')) ?? 0),
-    setPrice: (price) => okx.setPrice(instId, price),
-    fill(index) {
-      const waiting = okx.orders.filter(
-        (one) => ['live', 'partially_filled'].includes(one.state) && one.px !== '' && one.sz.sub(one.accFillSz).gt(1),
-      );
-      if (waiting[index]) okx.fill(waiting[index].ordId, 1);
-    },
-    [Symbol.asyncDispose]: () => opened[Symbol.asyncDispose](),
-  };
-};
-
-const venues: Record<string, () => Promise<Venue>> = {
-  async Alpaca() {
-    const opened = await openAtAlpaca({ cash: '1000000' });
-    const { alpaca } = opened;
-    const setPrice = (price: number) => alpaca.setPrice('AAPL', price);
-    return {
-      ...opened,
-      nerithId: 'alpaca|AAPL',
-      size: () => Number(alpaca.positions.get('AAPL')?.qty ?? 0),
-      setPrice,
-      fill(index) {
-        const waiting = alpaca.orders.filter(
-          ({ status, type, qty, filled }) => ['new', 'partially_filled'].includes(status) && type === 'limit' && qty?.sub(filled).gt(1),
-        );
-        if (waiting[index]) alpaca.fill(waiting[index].id, 1);
-      },
-      setOpen(isMarketOpen) {
-        alpaca.setMarketOpen(isMarketOpen);
-        if (isMarketOpen) setPrice(Number(alpaca.assets.get('AAPL')!.price));
-      },
-    };
-  },
-  async 'Interactive Brokers'() {
-    const opened = await openAtGateway({ cash: '1000000' });
-    const { book, orders, fill } = opened.gateway;
-    const setPrice = (price: number) => book.setPrice(265598, price);
-    return {
-      ...opened,
-      nerithId: 'ibkr|265598',
-      size: () => Number(book.positions.get(265598)?.size ?? 0),
-      setPrice,
-      fill(index) {
-        const waiting = orders.filter((one) => isOpen(one) && one.parent === 0 && one.type === 'LMT' && one.quantity.sub(one.filled).gt(1));
-        if (waiting[index]) fill(waiting[index].permId, 1);
-      },
-      setOpen(isMarketOpen) {
-        book.market.isOpen = isMarketOpen;
-        if (isMarketOpen) setPrice(Number(book.price(265598)));
-      },
-    };
-  },
-  'perpetuals at OKX': atOkx('SOL-USDT-SWAP', 'okx|SOL/USDT:USDT'),
-  'coins at OKX': atOkx('SOL-USDT', 'okx|SOL/USDT'),
-  async 'perpetuals at Bybit'() {
-    const bybit = bybitPerpetual();
-    const { broker, clock } = await openExchange({ exchange: 'bybit', answer: bybit.answer });
-    const account = new UnifiedTradingAccount(broker, { clock, log: { info() {}, warn() {} } });
-    await account.connection.connect();
-    return {
-      ...bybit,
-      account,
-      clock,
-      nerithId: 'x|SOL/USDT:USDT',
-      fill(index) {
-        const waiting = bybit.book.openOrders().filter((one) => one.price !== undefined && Number(restOf(one)) > 1);
-        if (waiting[index]) bybit.fill(waiting[index], 1);
-      },
-      [Symbol.asyncDispose]: () => account.close(),
-    };
-  },
-};
+import { venues, type Venue } from './venues-fixture.ts';
 
 const order = fc.record({
   action: fc.constantFrom('BUY' as const, 'BUY' as const, 'BUY' as const, 'SELL' as const),
