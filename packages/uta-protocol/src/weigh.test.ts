@@ -227,6 +227,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'missing',
   ],
   [
+    'two sales above the price for more than is held, which both fill',
+    [placing('SELL', 2, limit(106)), placing('SELL', 3, limit(103))],
+    { held: [holding(4)] },
+    'Cash after it 5521.00 USD, now 5000.00',
+  ],
+  [
     'a little more than the limit',
     [placing('BUY', 25, { lmtPrice: '100.1', orderType: 'LMT' })],
     { percent: 25 },
@@ -1039,6 +1045,20 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('BUY', 5)],
     { orders: [waitingOrder('1', 'SELL', 3, limit(120))] },
     /^An order from before still waits, and would sell what you buy: Sell 3 AAPL .* at 120 USD or more/,
+  ],
+  [
+    'the target of a purchase that waits for a higher price',
+    [placing('SELL', 5, limit(112))],
+    { orders: [waitingOrder('1', 'BUY', 5, stop(105))] },
+    /bet on a falling price/,
+    'missing',
+  ],
+  [
+    'a purchase beside a short sale of the same plan, which was placed first',
+    [placing('SELL', 5, limit(103)), placing('BUY', 5, limit(95))],
+    {},
+    /from before/,
+    'missing',
   ],
   [
     'more of what a stop guards',

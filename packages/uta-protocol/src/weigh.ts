@@ -294,7 +294,10 @@ export class Weighing {
         position && weighed.resultingOrder
           ? exitsBeforeOwn(orders, weighed.resultingOrder, position).filter((one) => !this.#isSizedNext(one))
           : [],
-      fromBefore: position === null && operation.action === 'placeOrder' ? exitsFromBefore(orders, operation) : [],
+      fromBefore:
+        position === null && operation.action === 'placeOrder'
+          ? exitsFromBefore(orders, operation).filter(({ orderId }) => orderId) // not what the same commit places
+          : [],
       exitsOpeningLater: position ? this.#exitsOpeningLater(weighed, position).filter((one) => !this.#isSizedNext(one)) : [],
       entriesWithSamePart: position ? this.#entriesWithSamePart(weighed, position).filter((one) => !this.#isSizedNext(one)) : [],
     };
