@@ -7,7 +7,7 @@
 //     exitsFromBefore   a position is opened: these are left of an earlier one, and would end it
 //     exitsBeforeOwn    more is bought with exits of its own: these would end that, too, and come first
 //   oversized-exits.ts
-//     isOpenedBefore    a stop is placed for more than is held: the price opens the rest first, else the stop may open a position itself
+//     isOpenedBefore    an exit is placed for more than is held: the price opens the rest first, else the exit may open a position itself
 //     partsToCome       a part is sold: so much of each is for what the price opens on its way to it, as with the stop of a ladder
 //     oversizedExits    while they wait: these find too little once the price has come to them
 //   position-at-exit.ts

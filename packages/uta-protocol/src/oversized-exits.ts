@@ -25,7 +25,6 @@ import {
   holdingKey,
   isAtMarket,
   isCombination,
-  limitsLoss,
   positionsEndedBy,
   sizeToEnd,
   unfilledQuantity,
@@ -248,13 +247,14 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
-/** Whether the price fills what opens a position before it gets to a stop of that, and this and the other stops find then what they are to end. */
+/** Whether the price fills what opens a position before it gets to an exit of that, and this and the others on its way find then what they are to end. */
 export function isOpenedBefore(
-  stop: Pick<AnyOpenOrder, 'contract' | 'order'>,
+  exit: Pick<AnyOpenOrder, 'contract' | 'order'>,
   { position, openOrders }: { position: PositionSize | null | undefined; openOrders: readonly AnyOpenOrder[] },
 ): boolean {
-  if (!limitsLoss(stop.order.orderType)) return false;
-  const [orders, end] = [[...openOrders, stop], { contract: stop.contract, action: stop.order.action }];
-  const [{ turns }] = waysOf([...ordersEnding(orders, end), ...ordersReducing(orders, end)], plainEntries(orders, end), end);
+  if (isAtMarket(exit.order)) return false;
+  const [orders, end] = [[...openOrders, exit], { contract: exit.contract, action: exit.order.action }];
+  const ways = waysOf([...ordersEnding(orders, end), ...ordersReducing(orders, end)], plainEntries(orders, end), end);
+  const { turns } = ways[isStop(exit) ? 0 : 1];
   return exitsFindingTooLittle(turns, sizeToEnd(position, end)).length === 0;
 }

@@ -72,7 +72,10 @@ export async function outlivingWarning(
   const position = { side: action === 'SELL' ? 'long' : 'short', quantity: size.add(filled) } as const;
   // Of a ladder, the lower bids have filled by the time of the next stop. Of coins the exchange keeps what is there for one order alone.
   const areStopsFitting =
-    !hasEnded && contract.secType !== 'CRYPTO' && isOpenedBefore({ contract, order: sent.order }, { position, openOrders: others });
+    !hasEnded &&
+    isStop({ contract, order: sent.order }) &&
+    contract.secType !== 'CRYPTO' &&
+    isOpenedBefore({ contract, order: sent.order }, { position, openOrders: others });
   const outlivingRest = (orders: OpenOrder[]) => outliving(rest, orders, before).filter((one) => !areStopsFitting || !isStop(one));
   const left = outlivingRest(others);
   if (left.length === 0) return undefined;
