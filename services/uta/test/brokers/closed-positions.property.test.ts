@@ -3,12 +3,12 @@
 import { pause } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
-import { weigh } from '@corvask/uta-protocol/weigh.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
 import { closeAtOnce } from '../../src/domain/trading/one-shot-order.ts';
+import { readWeighed } from './page-reading-fixture.ts';
 import { venues, type Venue } from './venues-fixture.ts';
 
 const order = fc.record({
@@ -69,11 +69,7 @@ async function perform(venue: Venue, step: Act): Promise<void> {
 async function readClose({ account, nerithId }: Venue, qty?: string, changes: object[] = []) {
   const contract = jsonFormOf(account.identity.resolve(nerithId));
   const operations = [...changes, { action: 'closePosition', contract, ...(qty && { quantity: qty }) }] as JsonOperation[];
-  for (;;) {
-    const readings = await account.operationReader.read(operations);
-    const { isLoading, operations: weighed } = weigh(operations, { ...readings, limits: [], isPaper: false, now: Date.now() });
-    if (!isLoading) return weighed.at(-1)!;
-  }
+  return (await readWeighed(account, operations)).at(-1)!;
 }
 
 /** What keeps a close here since the position has filled another order meanwhile. */
