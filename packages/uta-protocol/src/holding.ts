@@ -161,3 +161,10 @@ export function isHeldFor(order: AnyOpenOrder['order'], position: PositionSize |
   const toEnd = sizeToEnd(position, order);
   return toEnd.gt(0) && unfilledQuantity(order).lte(toEnd);
 }
+
+/**
+ * Whether an order that is placed now will only reduce its position: an exit of a perpetual, for no more than is held. What comes with an entry may open one
+ * at some exchanges.
+ */
+export const isPlacedToReduce = ({ contract, order, tpsl }: AnyOpenOrder, position: PositionSize | null | undefined): boolean =>
+  contract.secType === 'CRYPTO_PERP' && !tpsl && isHeldFor(order, position);

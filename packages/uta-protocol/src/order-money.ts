@@ -5,7 +5,7 @@ import {
   endingSide,
   decimalIfSet,
   isAtMarket,
-  isHeldFor,
+  isPlacedToReduce,
   unfilledQuantity,
   waitsForTrigger,
   type PositionSize,
@@ -115,9 +115,7 @@ function tradableSize(
   const unfilled = decimalIfSet(order.totalQuantity) && Decimal.max(0, unfilledQuantity(order));
   if (!position || one.attachedTo || order.action !== endingSide(position) || isAtMarket(order)) return { quantity: unfilled };
   const { quantity: left, avgCost } = positionAtExit(one, openOrders, position);
-  // A new exit of a perpetual is placed so that it only reduces that, unless it is for more than is held.
-  const isPerpetual = contract.secType === 'CRYPTO_PERP';
-  const onlyReduces = cannotOpenPosition(one) || (isPerpetual && !one.orderId && isHeldFor(order, position));
+  const onlyReduces = cannotOpenPosition(one) || (!one.orderId && isPlacedToReduce(one, position));
   const ended = unfilled || one.endsWithPosition ? Decimal.min(left, unfilled ?? left) : undefined;
   return { quantity: onlyReduces ? ended : unfilled, ended, avgCost };
 }

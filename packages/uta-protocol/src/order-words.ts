@@ -18,6 +18,7 @@ import {
   holdingKey,
   isAtMarket,
   isHeldFor,
+  isPlacedToReduce,
   sizeToEnd,
   unfilledQuantity,
   type AnyOpenOrder,
@@ -324,7 +325,7 @@ function warningTerms(
   // Those that go out with this one have no id yet. Of a perpetual, they can only make it smaller.
   const others = contract.secType === 'CRYPTO_PERP' ? openOrders.filter(({ orderId }) => orderId) : openOrders;
   const keepingOrders = turns || mayFindTooFew ? others : others.filter(({ keepsNothing }) => !keepsNothing);
-  const onlyReduces = contract.secType === 'CRYPTO_PERP' && !isAtMarket(order) && !turns;
+  const onlyReduces = !isAtMarket(order) && isPlacedToReduce(one, position);
   const promised = addsQuantity ? exitsInTheWay(keepingOrders, { contract, order }, position) : [];
   const inTheWay = onlyReduces ? promised.filter(mayComeBefore([one], order)) : promised;
   if (inTheWay.length > 0 && !(onlyReduces && !endAll(inTheWay, position))) {
