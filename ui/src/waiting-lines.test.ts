@@ -80,6 +80,13 @@ test('a stop and a profit that are left of a position are told as two orders, wi
     return oversizedExitTroubles({ id: 'a', label: 'Savings' }, [tooLarge])[0]?.about.split('. ').at(-1);
   });
   expect(advice).toEqual(['Change its quantity to 6, or cancel it.', 'Cancel it, and place it anew for 6.']);
+  const opening = exits.map((one) => ({ ...one, totalQuantity: '10', isToPlaceAnew: true as const }));
+  expect(oversizedExitTroubles({ id: 'a', label: 'Savings' }, opening)).toMatchObject([
+    {
+      title: '2 orders at Savings may open a new position',
+      about: expect.stringMatching(/that opens a short one\. Cancel them, and place them anew for 10, which opens none\.$/),
+    },
+  ]);
 });
 
 test('of two stops that are each for all that is held, either may be what is left of an earlier position', () => {

@@ -123,36 +123,42 @@ export const startTrouble = (id: string, label: string, reason: string): Trouble
 });
 
 /** What an order does that is for more than is there for it. */
-export const exitFault = ({ contract, order }: Pick<JsonOrder, 'contract' | 'order'>) =>
-  contract.secType === 'CRYPTO'
-    ? 'would sell nothing'
-    : order.action === 'BUY'
-      ? 'buys back more than is left for it'
-      : 'sells more than is left for it';
+export function exitFault({ order: { contract, order }, isToPlaceAnew }: SizedOrder<JsonOrder>) {
+  if (isToPlaceAnew) return 'may open a new position';
+  if (contract.secType === 'CRYPTO') return 'would sell nothing';
+  return order.action === 'BUY' ? 'buys back more than is left for it' : 'sells more than is left for it';
+}
 
 /** Exits for more than there is: they have outlived their position, or a part of it. */
 export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label'>, exits: readonly SizedOrder<JsonOrder>[]): Trouble[] =>
-  [...Map.groupBy(exits, ({ order, totalQuantity }) => `${exitFault(order)} ${totalQuantity}`)].map(([subject, alike]) => {
-    const [{ order: first, totalQuantity }, ...others] = alike as [SizedOrder<JsonOrder>];
-    const orders = alike.map(({ order }) => order);
+  [...Map.groupBy(exits, (one) => `${exitFault(one)} ${one.totalQuantity}`)].map(([subject, alike]) => {
+    const [first, ...others] = alike as [SizedOrder<JsonOrder>];
+    const { totalQuantity, isToPlaceAnew } = first;
+    const { contract, order } = first.order;
+    const orders = alike.map((one) => one.order);
     const formats = wordFormats();
     const fault = exitFault(first);
     const [who, does, it, its] =
       others.length === 0
         ? ['an order', fault, 'it', 'its quantity']
         : [`${orders.length} orders`, fault.replace(/^(sell|buy)s/, '$1').replace(/it$/, 'them'), 'them', 'the quantity of each'];
-    const isOfCoins = first.contract.secType === 'CRYPTO';
+    const isOfCoins = contract.secType === 'CRYPTO';
+    const isBehindOthers = alike.some((one) => one.isBehindOthers);
+    const side = order.action === 'BUY' ? 'long' : 'short';
     const consequence = isOfCoins
       ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
-      : orders.every(({ onlyReduces }) => onlyReduces)
-        ? 'This could end your next position.'
-        : `That may open a ${first.order.action === 'BUY' ? 'long' : 'short'} position, or come to nothing.`;
-    const rival = isOfCoins ? 'what keeps the coins' : alike.some((one) => one.isBehindOthers) && 'the one that the price comes to first';
+      : isToPlaceAnew
+        ? `Once others have ended your position, or a part of it, that opens a ${side} one.`
+        : totalQuantity === '0' && !isBehindOthers && orders.every(({ onlyReduces }) => onlyReduces)
+          ? 'This could end your next position.'
+          : `That may open a ${side} position, or come to nothing.`;
+    const rival = isOfCoins ? 'what keeps the coins' : isBehindOthers && 'the one that the price comes to first';
     const cancelAdvice = `cancel ${it}${rival ? `, or ${rival}` : ''}`;
     const size = formats.number(totalQuantity);
-    const sizeAdvice = orders.some(({ keepsQuantity }) => keepsQuantity)
-      ? `cancel ${it}, and place ${it} anew for ${size}`
-      : `change ${its} to ${size}, or ${cancelAdvice}`;
+    const sizeAdvice =
+      isToPlaceAnew || orders.some(({ keepsQuantity }) => keepsQuantity)
+        ? `cancel ${it}, and place ${it} anew for ${size}${isToPlaceAnew ? ', which opens none' : ''}`
+        : `change ${its} to ${size}, or ${cancelAdvice}`;
     const advice = totalQuantity === '0' ? cancelAdvice : sizeAdvice;
     return {
       subject: `exits ${id} ${subject}`,

@@ -8,7 +8,6 @@ import {
   isExit,
   isStop,
   largestOf,
-  mayComeBefore,
   ordersAdding,
   ordersEnding,
   ordersReducing,
@@ -29,7 +28,6 @@ import {
   endingSide,
   isAtMarket,
   limitsLoss,
-  mayOpenAfterOthers,
   unfilledQuantity,
   waitsForTrigger,
   type Amount,
@@ -203,23 +201,6 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
   const end = endOf(close, position, before);
   const combinations = orders.filter(({ contract }) => contract.legConIds?.includes(close.contract.conId ?? 0));
   return [...new Set([...ordersRefusing(orders, end), ...ordersOutliving(orders, end), ...combinations])];
-}
-
-/**
- * The exits that open a position once the others have ended what a close leaves, which only reduce it. Such a stop or take profit came with an entry, for
- * all of it: placed alone, it only reduces a position, too.
- */
-export function exitsOpeningAfterOthers<O extends AnyOpenOrder>(orders: readonly O[], close: Close, position: PositionSize): O[] {
-  const end = endOf(close, position);
-  const onlyReducing = ordersReducing(orders, end);
-  const mayOpen = ordersEnding(orders, end).filter(mayOpenAfterOthers);
-  const reducing = onlyReducing.filter(mayComeBefore(mayOpen, end));
-  if (reducing.length === 0 || end.rest.isZero()) return [];
-  const endsAll = reducing.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as a stop from an exchange's own app
-  const rest = endsAll ? zero : Decimal.max(0, end.rest.sub(unfilledSumOfGroups(reducing)));
-  const others = orders.filter((one) => !onlyReducing.includes(one));
-  const opening = ordersOutliving(others, { ...end, rest }).filter(mayOpenAfterOthers);
-  return opening.every(waitsForPrice) ? opening.filter((one) => reducing.some(mayComeBefore([one], end))) : [];
 }
 
 interface ReductionContext {

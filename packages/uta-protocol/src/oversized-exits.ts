@@ -11,6 +11,7 @@ import {
   ordersAdding,
   ordersEnding,
   ordersReducing,
+  placeOfOwnExit,
   placeOnWay,
   unfilledSumOfGroups,
   type GroupWithRoom,
@@ -25,6 +26,7 @@ import {
   holdingKey,
   isAtMarket,
   isCombination,
+  mayOpenAfterOthers,
   positionsEndedBy,
   sizeToEnd,
   unfilledQuantity,
@@ -47,13 +49,15 @@ export function isPastLimit(exit: AnyOpenOrder, positions: readonly SizedPositio
   return order.action === endingSide(position) && (order.action === 'SELL' ? limit.gt(price) : limit.lt(price));
 }
 
-/**
- * The orders that are to end a position, for more than is there for them once their price is reached: sales, and purchases that buy back. They would
- * turn the position round, or end the next one, which is no fault of those that are to open one, such as a written option. A stop and what is to take the
- * profit may be for the same: the price comes to one of them, and the other is too much from then on. Of coins an exchange then sells nothing, and the
- * owner believes that they are guarded: a part was taken as a fee, or another order keeps them.
- */
-export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): SizedOrder<O>[] =>
+/** The orders that are to end what is held of one instrument, or what is owed. */
+interface HoldingExits<O> {
+  exits: O[];
+  /** Below zero while it is to be bought back first. */
+  held: Decimal;
+  entries: O[];
+}
+
+const exitsOfHoldings = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): HoldingExits<O>[] =>
   [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) =>
     ['SELL', 'BUY'].flatMap((action) => {
       const end = { contract: ofHolding[0]!.contract, action };
@@ -61,39 +65,109 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
         Decimal.sum(0, ...positionsEndedBy({ ...end, order: { action: side } }, positions).map(({ quantity }) => decimalOrZero(quantity)));
       const held = sizeFor(action);
       const below = held.isZero() ? sizeFor(action === 'SELL' ? 'BUY' : 'SELL') : zero; // what waits to be bought buys that back first
-      const entries = plainEntries(ofHolding, end);
+      const plain = plainEntries(ofHolding, end);
+      const entries = end.contract.secType === 'CRYPTO' ? plain : entriesOf(ofHolding, end); // the coins of a bid with exits are for these
       // As long as neither has filled, the upper order of a range may be to open a position, and be for more than the lower one. What was just placed in an
       // exchange's app is for a short one: the ledger soon knows whether there was a position.
-      const isEither = entries.length > 0 || end.contract.secType === 'CRYPTO_PERP';
+      const isEither = plain.length > 0 || end.contract.secType === 'CRYPTO_PERP';
       const mayOpen = (one: O) => isEither && one.opensPosition === undefined && one.order.orderType === 'LMT' && !cannotOpenPosition(one);
       // A stop whose limit the price has jumped past waits for its return: until then another one is not too much. Coins are kept for it.
       const isPassed = (one: O) => one.order.orderType === 'STP LMT' && end.contract.secType !== 'CRYPTO' && isPastLimit(one, positions);
       const exits = ofHolding.filter((one) => mayEnd(one, end) && (held.gt(0) ? !isPassed(one) : isExit(one) && !mayOpen(one)));
-      if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
-      const findTooLarge = end.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
-      const tooLarge = findTooLarge(exits, held.sub(below), entries).toSorted((one, other) => other.room.cmp(one.room));
-      const rooms = new Map(tooLarge.flatMap(({ group, room }) => group.map((one) => [one, room]))); // the least on both ways counts
-      return exits.flatMap((order) => {
-        const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
-        if (!room || sizeOfExit(order).lte(room)) return []; // another one of its group is larger
-        return room.gt(0)
-          ? [{ order, totalQuantity: room.add(filled).toFixed() }]
-          : [{ order, totalQuantity: '0', ...(held.gt(0) && sizeOfExit(order).lte(held) && { isBehindOthers: true }) }];
-      });
+      const isNone = exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract);
+      return isNone ? [] : { exits, held: held.sub(below), entries };
     }),
   );
+
+/**
+ * The orders that are to end a position, for more than is there for them once the price has gone straight to them: sales, and purchases that buy back. They would
+ * turn the position round, or end the next one, which is no fault of those that are to open one, such as a written option. A stop and what is to take the
+ * profit may be for the same: the price comes to one of them, and the other is too much from then on. Of coins an exchange then sells nothing, and the
+ * owner believes that they are guarded: a part was taken as a fee, or another order keeps them.
+ */
+export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): SizedOrder<O>[] =>
+  exitsOfHoldings(orders, positions).flatMap(({ exits, held, entries }) => {
+    const findTooLarge = exits[0]!.contract.secType === 'CRYPTO' ? salesWithoutCoins : exitsWithoutRoom;
+    const tooLarge = findTooLarge(exits, held, entries).toSorted((one, other) => other.room.cmp(one.room));
+    const rooms = new Map(tooLarge.flatMap(({ group, room }) => group.map((one) => [one, room]))); // the least on both ways counts
+    return exits.flatMap((order) => {
+      const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
+      if (!room || sizeOfExit(order).lte(room)) return []; // another one of its group is larger
+      return room.gt(0)
+        ? [{ order, totalQuantity: room.add(filled).toFixed() }]
+        : [{ order, totalQuantity: '0', ...(held.gt(0) && sizeOfExit(order).lte(held) && { isBehindOthers: true }) }];
+    });
+  });
+
+/**
+ * Of a perpetual, the exits that open a position after others that only reduce it, also where the price has been to these and turns, and those that take
+ * profit, too, which are for too much. They came with an entry, or from an exchange's app: placed anew they only reduce what is held, and none of that is
+ * left without a stop.
+ */
+export const exitsToPlaceAnew = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): SizedOrder<O>[] =>
+  exitsOfHoldings(orders, positions).flatMap(({ exits, held, entries }) => {
+    if (exits[0]!.contract.secType !== 'CRYPTO_PERP' || held.lte(0)) return [];
+    // What is placed anew leaves less to the others.
+    let [before, after] = [exits, exitsPlacedAnew(exits, entries, held)];
+    while (after !== before) [before, after] = [after, exitsPlacedAnew(after, entries, held)];
+    if (after === exits) return [];
+    const stillTooLarge = new Set(exitsWithoutRoom(after, held, entries).flatMap(({ group }) => group)); // it would sell what a bid brings a stop for
+    return exits.flatMap((order, index) =>
+      after[index] === order || stillTooLarge.has(after[index]!)
+        ? []
+        : { order, totalQuantity: Decimal.min(sizeOfExit(order), held).toFixed(), isToPlaceAnew: true as const },
+    );
+  });
+
+/** The exits once those only reduce the position that would open one. The same list where none would. */
+function exitsPlacedAnew<O extends AnyOpenOrder>(exits: O[], entries: readonly O[], held: Decimal): O[] {
+  const opening = exits.filter(mayOpenAfterOthers);
+  if (exits.length === 1 || opening.length === 0) return exits;
+  const [loss, profit] = waysOf(exits, entries, exits[0]!.order).map(({ turns }) => turns) as [Turn<O>[], Turn<O>[]];
+  const onWay = [loss, profit].flatMap((turns) => exitsOnWay(turns, held));
+  const found = [
+    ...onWay.filter(({ group }) => opening.length < exits.length || group.some(isExitPair)),
+    ...exitsAfterTurn(loss, profit, held),
+    ...exitsAfterTurn(profit, loss, held),
+  ];
+  const tooLarge = new Set(found.flatMap(({ group, isTooLarge }) => (isTooLarge ? group.filter(mayOpenAfterOthers) : [])));
+  return tooLarge.size === 0 ? exits : exits.map((one) => (tooLarge.has(one) ? { ...one, onlyReduces: true } : one));
+}
+
+/**
+ * What the exits on the way back find where the price turns as soon as the others have left least: all of them, or those before one that is on both ways and
+ * waits on.
+ */
+function exitsAfterTurn<O extends AnyOpenOrder>(there: readonly Turn<O>[], back: readonly Turn<O>[], held: Decimal): ExitOnWay<O>[] {
+  const before = exitsOnWay(there, held);
+  const lastEnded = new Set<number>();
+  let [least, last] = [held, -1];
+  for (const [index, { group, left }] of before.entries()) {
+    if (group.some(isExitPair)) lastEnded.add(last);
+    if (left.lt(least)) [least, last] = [left, index];
+  }
+  lastEnded.add(last).delete(-1);
+  return [...lastEnded].flatMap((index) => {
+    const ended = new Set(before.slice(0, index + 1).flatMap(({ group }) => group));
+    const waiting = back.filter(({ group }) => !group.some((one) => ended.has(one)));
+    return exitsOnWay(waiting, before[index]!.left);
+  });
+}
 
 const mayEnd = (one: AnyOpenOrder, { action }: { action: string }): boolean =>
   one.order.action === action && !one.attachedTo && !one.opensPosition;
 
 /** Orders of which one ends the others, as one. */
 interface Turn<O> {
+  /** None for the exit that an entry brings. */
   group: O[];
   size: Decimal;
   /** Highest for those to which the price comes first. */
   place: number;
   /** Whether they open more of the position. The others end it. */
   opens: boolean;
+  /** For what opens a position and brings exits for all of that, and for these exits: others must leave it to them. */
+  isReserved?: boolean;
 }
 
 const alikeRank = ([first]: readonly AnyOpenOrder[]): string => `${first && cannotOpenPosition(first) ? 0 : 1} ${first?.orderId}`;
@@ -109,76 +183,88 @@ const sizeOfExit = (one: AnyOpenOrder): Decimal =>
 
 /** What a price that goes up (1) or down (-1) comes to until the last exit, in that order. What opens a position comes before an exit at the same price. */
 function inTurn<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], way: 1 | -1): Turn<O>[] {
-  const opening = exitGroups(entries);
-  const turns = [...opening, ...exitGroups(exits)].map((group, index) => ({
+  const turnOf = (group: O[]) => ({
     group,
     size: largestOf(group.map(sizeOfExit)),
     place: Math.max(...group.map((one) => placeOnWay(one, way))),
-    opens: index < opening.length,
-  }));
+  });
+  const opening = exitGroups(entries).map((group) => {
+    return { ...turnOf(group), opens: true, isReserved: group.some((one) => hasExits([], one) && !one.exitsOnlyReduce) };
+  });
+  const ownExits = opening.flatMap(({ group, size, isReserved }) => {
+    const place = Math.max(...group.map((one) => placeOfOwnExit(one, way) ?? -Infinity));
+    return Number.isFinite(place) ? { group: [], size, place, opens: false, isReserved } : [];
+  });
+  const turns: Turn<O>[] = [...opening, ...ownExits, ...exitGroups(exits).map((group) => ({ ...turnOf(group), opens: false }))];
   turns.sort((one, other) => other.place - one.place || Number(other.opens) - Number(one.opens) || compareAlike(one.group, other.group));
   return turns.slice(0, turns.findLastIndex(({ opens }) => !opens) + 1);
 }
 
-/** Stops and what is to take the profit count apart: the price comes to one of them. What opens more on the other way is `planned` to have come before. */
+/** Where the price comes to once it goes against the position, and once it goes with it: to stops after lower bids, and to profits after breakouts. */
 function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], { action }: { action: string }) {
-  const [breakouts, bids] = [entries.filter(isStop), entries.filter((one) => !isStop(one))];
+  const bids = entries.filter((one) => !isStop(one));
+  const breakouts = entries.filter(({ order }) => isAtMarket(order) || order.orderType?.startsWith('STP')); // one that trails the price may come last
   const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
   const [loss, profit] = action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
   return [
-    { exits: stops, turns: inTurn(stops, bids, loss), planned: unfilledSumOfGroups(breakouts) },
-    { exits: others, turns: inTurn([...others, ...exits.filter(isExitPair)], breakouts, profit), planned: unfilledSumOfGroups(bids) },
+    { exits: stops, turns: inTurn(stops, bids, loss) },
+    { exits: others, turns: inTurn([...others, ...exits.filter(isExitPair)], breakouts, profit) },
   ] as const;
 }
 
 /** Whether exits came with an order that has filled: they are for none that is yet to fill. */
 const isForHeld = (exits: readonly AnyOpenOrder[]): boolean => exits.every((one) => one.entryHasEnded);
 
-/** The exits that find too little once the price has come to them. Of what is held, and what the price opens on its way, the first take their part first. */
-function exitsFindingTooLittle<O extends AnyOpenOrder>(turns: readonly Turn<O>[], held: Decimal, planned = zero): GroupWithRoom<O>[] {
-  const exits: { group: O[]; isTooLarge: boolean; left: Decimal }[] = [];
-  let [whole, taken, leftOfHeld] = [held.add(planned), zero, held];
-  for (const { group, size, opens } of turns) {
+interface ExitOnWay<O> {
+  group: O[];
+  isTooLarge: boolean;
+  /** What it leaves to others. */
+  left: Decimal;
+}
+
+/** What the exits find once the price has come to them. Of what is held, and what the price opens on its way, the first take their part first. */
+function exitsOnWay<O extends AnyOpenOrder>(turns: readonly Turn<O>[], held: Decimal): ExitOnWay<O>[] {
+  const exits: ExitOnWay<O>[] = [];
+  let [whole, left, reserved] = [held, held, zero];
+  for (const { group, size, opens, isReserved } of turns) {
     if (opens) {
-      whole = whole.add(size);
+      [whole, left] = [whole.add(size), left.add(size)];
+      if (isReserved) reserved = reserved.add(size);
       continue;
     }
-    const left = whole.sub(taken);
-    const room = isForHeld(group) ? Decimal.min(left, leftOfHeld) : left;
-    const isTooLarge = group.every(cannotOpenPosition)
-      ? (isForHeld(group) ? held : whole).lte(0) && !group.every((one) => one.endsWithPosition)
-      : size.gt(room);
-    const ended = isTooLarge ? zero : Decimal.min(size, left); // what only reduces it takes what there is
-    taken = taken.add(ended);
-    if (isForHeld(group)) leftOfHeld = leftOfHeld.sub(ended);
-    exits.push({ group, isTooLarge, left: whole.sub(taken) });
+    const room = left.sub(reserved);
+    const isTooLarge =
+      reserved.isZero() && group.every(cannotOpenPosition)
+        ? whole.lte(0) && !group.every((one) => one.endsWithPosition)
+        : !isReserved && size.gt(room);
+    if (isReserved) reserved = reserved.sub(size);
+    if (!isTooLarge) left = Decimal.max(0, left.sub(size)); // what only reduces it takes what there is
+    if (group.length > 0) exits.push({ group, isTooLarge, left: left.sub(reserved) });
   }
-  // Made smaller, they share what the others leave, also those that come later, but before the price opens more.
+  return exits;
+}
+
+/** The exits that find too little. Made smaller, they share what the others leave, also those that come later. */
+function exitsFindingTooLittle<O extends AnyOpenOrder>(turns: readonly Turn<O>[], held: Decimal): GroupWithRoom<O>[] {
+  const exits = exitsOnWay(turns, held);
   let least = endless;
   for (const exit of exits.toReversed()) exit.left = least = Decimal.min(least, exit.left);
   let given = zero;
   return exits.flatMap(({ group, isTooLarge, left }) => {
     if (!isTooLarge) return [];
-    const room = Decimal.max(0, Decimal.min(left.sub(given), isForHeld(group) ? leftOfHeld : endless));
+    const room = Decimal.max(0, left.sub(given));
     given = given.add(room);
-    if (isForHeld(group)) leftOfHeld = leftOfHeld.sub(room);
     return { group, room };
   });
 }
 
 /** What waits for the market to open trades before a price comes to the others: it sells what is held now, and what it buys is there for them. */
 function exitsWithoutRoom<O extends AnyOpenOrder>(exits: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] {
-  const { atOpen: exitsAtOpen = [], later: laterExits = [] } = Object.groupBy(exits, whenTraded);
-  const { atOpen: entriesAtOpen = [], later: laterEntries = [] } = Object.groupBy(entries, whenTraded);
-  const heldThen = held.sub(unfilledSumOfGroups(exitsAtOpen)).add(unfilledSumOfGroups(entriesAtOpen));
-  const ways = waysOf(laterExits, laterEntries, exits[0]!.order);
-  return [
-    ...exitsFindingTooLittle(inTurn(exitsAtOpen, [], 1), held),
-    ...ways.flatMap(({ turns, planned }) => exitsFindingTooLittle(turns, heldThen, planned)),
-  ];
+  const { atOpen = [], later = [] } = Object.groupBy(exits, ({ order }) => (isAtMarket(order) ? 'atOpen' : 'later'));
+  const heldThen = held.sub(unfilledSumOfGroups(atOpen));
+  const ways = waysOf(later, entries, exits[0]!.order);
+  return [...exitsFindingTooLittle(inTurn(atOpen, [], 1), held), ...ways.flatMap(({ turns }) => exitsFindingTooLittle(turns, heldThen))];
 }
-
-const whenTraded = ({ order }: AnyOpenOrder) => (isAtMarket(order) ? 'atOpen' : 'later');
 
 /** What was held, and the orders as they were for it, before a plan changed any of that. */
 export interface HeldBefore {
@@ -197,7 +283,7 @@ export function partsToCome<O extends AnyOpenOrder>(
 ): ReadonlyMap<O, Decimal> {
   const parts = new Map<O, Decimal>();
   if (end.contract.secType === 'CRYPTO') return parts; // no exchange takes a stop for more coins than are there
-  const waiting = plainEntries(orders, end).filter(({ order }) => !order.orderType?.startsWith('TRAIL')); // these may come last
+  const waiting = plainEntries(orders, end);
   if (waiting.length === 0) return parts;
   const exitsIn = <Order extends AnyOpenOrder>(some: readonly Order[]) => [...ordersEnding(some, end), ...ordersReducing(some, end)];
   const waysBefore = waysOf(exitsIn(ordersBefore), [], end);

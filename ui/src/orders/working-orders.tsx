@@ -22,6 +22,7 @@ export function WorkingOrders({ account }: { account: Account }) {
   const [changed, setChanged] = useState<JsonOrder>();
   const waiting = useWorkingOrders(account.id);
   const { data: oversized = [] } = useQuery({ ...oversizedExitsQuery(account.id), refetchInterval: every(LATER) });
+  const faults = new Map(oversized.map((one) => [one.order.orderId, exitFault(one)]));
   return (
     <>
       <Answer of={waiting}>
@@ -34,9 +35,9 @@ export function WorkingOrders({ account }: { account: Account }) {
                 <li key={order.orderId} class="row">
                   <span>
                     <OrderText of={order} among={orders} />
-                    {oversized.some((one) => one.order.orderId === order.orderId) && (
+                    {faults.has(order.orderId) && (
                       <span class="needs">
-                        {` · ${exitFault(order)}${order.contract.secType === 'CRYPTO' ? ', since fewer coins are free' : ''}`}
+                        {` · ${faults.get(order.orderId)}${order.contract.secType === 'CRYPTO' ? ', since fewer coins are free' : ''}`}
                       </span>
                     )}
                   </span>

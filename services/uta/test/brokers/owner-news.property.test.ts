@@ -97,12 +97,12 @@ class Trial {
     const entries = this.waiting(this.side.entry);
     const exits = this.waiting(this.side.exit).filter(({ parent }) => !entries.some(({ number }) => number === parent));
     const held = Math.max(0, this.held);
-    // What waits for the market to open goes first: it sells what is held now. What came with an order is for that alone, and not for a bid.
-    const heldAtOpen = held + sizeOf(this.plainEntries().filter(isForMarket));
+    // What waits for the market to open goes first: it sells what is held now. The price fills a bid on its way to a stop, and not on that to a profit.
+    const heldAt = (orders: GatewayBookOrder[]) =>
+      this.held +
+      sizeOf(this.plainEntries().filter((one) => isForMarket(one) || orders.every((exit) => isStop(exit) || isForMarket(exit))));
     const isTooMuch = (orders: GatewayBookOrder[]) =>
-      sizeOf(orders.filter(isForMarket)) > held ||
-      sizeOf(orders.filter((one) => one.parent > 0 || isForMarket(one))) > heldAtOpen ||
-      (orders.length > 0 && sizeOf(orders) > this.held + sizeOf(this.plainEntries())); // what was turned round is bought back first
+      sizeOf(orders.filter(isForMarket)) > held || (orders.length > 0 && sizeOf(orders) > heldAt(orders)); // what was turned round is bought back first
     const isKindTooMuch = ['STP', 'LMT'].some((kind) => isTooMuch(exits.filter((one) => one.type === kind || isForMarket(one))));
     const { isPartlyFilled } = this;
     const guarded = sizeOf(exits.filter((one) => isStop(one) || isForMarket(one))); // what waits for the open needs no stop

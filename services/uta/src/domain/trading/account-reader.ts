@@ -6,7 +6,7 @@ import { BrokerError, isTransportFailure } from '@corvask/uta-protocol/broker-er
 import type { AccountInfo, IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
 import type { SizedOrder } from '@corvask/uta-protocol/exits.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
-import { oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
+import { exitsToPlaceAnew, oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
 import type { GitState, OperationResult, PendingOrderRef } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { readUntil } from '@corvask/uta-protocol/order-sending.ts';
@@ -264,7 +264,9 @@ export class AccountReader {
   async getOversizedExits(): Promise<SizedOrder<OpenOrder>[]> {
     const positions = await this.getPositions(undefined, { isFresh: true });
     const orders = await this.getWaitingOrders(); // after them: one that has filled meanwhile is no longer there
-    return oversizedExits(orders, positions).filter(({ order }) => !this.#options.holdings.isListBehind(order.contract, positions));
+    const anew = exitsToPlaceAnew(orders, positions);
+    const tooLarge = oversizedExits(orders, positions).filter(({ order }) => !anew.some((one) => one.order === order));
+    return [...tooLarge, ...anew].filter(({ order }) => !this.#options.holdings.isListBehind(order.contract, positions));
   }
 
   async #withUnlisted(list: OpenOrder[] | undefined, maxAgeMs: number): Promise<OpenOrder[]> {
