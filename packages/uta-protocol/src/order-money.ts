@@ -111,7 +111,7 @@ function tradableSize(
   position: MoneyContext['position'],
   openOrders: readonly WaitingOrder[],
 ): Pick<OrderMoney, 'quantity' | 'ended' | 'avgCost'> {
-  const { contract, order } = one;
+  const { order } = one;
   const unfilled = decimalIfSet(order.totalQuantity) && Decimal.max(0, unfilledQuantity(order));
   if (!position || one.attachedTo || order.action !== endingSide(position) || isAtMarket(order)) return { quantity: unfilled };
   const { quantity: left, avgCost } = positionAtExit(one, openOrders, position);
