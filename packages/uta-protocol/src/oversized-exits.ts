@@ -148,9 +148,10 @@ function exitsAfterTurn<O extends AnyOpenOrder>(there: readonly Turn<O>[], back:
   }
   lastEnded.add(last).delete(-1);
   return [...lastEnded].flatMap((index) => {
+    const { left } = before[index]!;
     const ended = new Set(before.slice(0, index + 1).flatMap(({ group }) => group));
-    const waiting = back.filter(({ group }) => !group.some((one) => ended.has(one)));
-    return exitsOnWay(waiting, before[index]!.left);
+    const waiting = back.filter(({ group }) => !group.some((one) => ended.has(one) || (left.isZero() && one.endsWithPosition)));
+    return exitsOnWay(waiting, left);
   });
 }
 

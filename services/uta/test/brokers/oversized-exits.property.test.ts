@@ -158,7 +158,7 @@ async function outcome(name: string, { side, steps }: History, way: Way, isObeye
     hasTurned: sizes.some((size) => size * sides[side].sign < 0),
     unguarded,
     isLeftOver: held === 0, // then what is told would end the next position
-    bringsExits: orders.some(({ order, tpsl }) => tpsl && order.action === sides[side].entry),
+    bringsExits: orders.some(({ order, tpsl, attachedTo }) => attachedTo || (tpsl && order.action === sides[side].entry)),
     story: `The price goes to ${course.join(', ')}, and he holds ${sizes.join(', ')}. There wait: ${terms.join('; ')}. Told: ${told.join('; ') || 'nothing'}`,
   };
 }
