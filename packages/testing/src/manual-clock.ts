@@ -42,12 +42,15 @@ export function manualClock(start = Date.UTC(2030, 0, 1)) {
 const turnsAStep = 20;
 const stepMs = 50;
 
-/** Whether this process waits for the disk. */
-const usesFiles = (): boolean => process.getActiveResourcesInfo().some((name) => /^(?:FSReq|CloseReq)/.test(name));
+/** What this process waits for, besides clocks like this one and whoever has started it. */
+const activeWork = (): string[] => process.getActiveResourcesInfo().filter((name) => !/^(?:Pipe|TTY)/.test(name));
+
+const isOfFiles = (name: string): boolean => /^(?:FSReq|CloseReq)/.test(name);
 
 /**
- * A clock whose time passes by itself, as long as a timer of it is set: a moment for every few turns of the event loop, and none while a file is
- * read or written. A minute of waiting takes no time, and on a busy machine nothing comes too late.
+ * A clock whose time passes by itself, as long as a timer of it is set: a moment for every few turns of the event loop, none while a file is
+ * read or written, and all until the next timer where nothing else can happen before it. A minute of waiting takes no time, and on a busy
+ * machine nothing comes too late.
  */
 export function eagerClock(): Clock & Pick<ReturnType<typeof manualClock>, 'set' | 'advance'> {
   const clock = manualClock();
@@ -55,7 +58,8 @@ export function eagerClock(): Clock & Pick<ReturnType<typeof manualClock>, 'set'
   async function run() {
     while (clock.waiting().length > 0) {
       for (let turn = 0; turn < turnsAStep; turn += 1) await settled();
-      if (!usesFiles()) await clock.advance(stepMs);
+      const work = activeWork();
+      if (!work.some(isOfFiles)) await clock.advance(work.length > 0 ? stepMs : Math.max(stepMs, clock.waiting()[0] ?? 0));
     }
     isRunning = false;
   }

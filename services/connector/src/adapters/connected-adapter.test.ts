@@ -1,3 +1,4 @@
+import { manualClock } from '@corvask/testing/manual-clock.ts';
 import { describe, expect, test, vi } from 'vitest';
 import { attachmentOf, describeAdapter, started } from '../../test/adapter-suite.ts';
 import { openDiscord, openFeishu, openSlack } from '../../test/connected-chats.ts';
@@ -49,16 +50,25 @@ describe.each(platforms)('%s', (_, open) => {
   });
 });
 
+/** Lets the pause pass after which a bot tries again what had no answer. */
+async function passPause(clock: ReturnType<typeof manualClock>) {
+  await expect.poll(clock.waiting).toContain(3000);
+  await clock.advance(3000);
+}
+
 test.for([...platforms, ['Telegram', openTelegram] as const])(
   'a text that %s may have lost on the way is sent again, a file is not',
   async ([name, open]) => {
-    await using chat = await open();
+    const clock = manualClock();
+    await using chat = await open({ clock });
     await using bot = await started(chat);
     await chat.say(chat.people.owner, `/link ${bot.code}`);
     const { platform } = chat;
     const before = chat.received().length;
     platform.lostAnswers = 1;
-    await bot.adapter.sendOwnerText('Your stop was hit', 'answer');
+    const sent = bot.adapter.sendOwnerText('Your stop was hit', 'answer');
+    await passPause(clock);
+    await sent;
     platform.lostAnswers = 1;
     await expect(bot.adapter.sendOwnerFile?.(attachmentOf('a.txt', 'content'), 'file', 'answer')).rejects.toThrow(/./);
     const texts = chat.received().slice(before);
@@ -71,7 +81,8 @@ test.for([...platforms, ['Telegram', openTelegram] as const])(
 test.for([...platforms, ['Telegram', openTelegram] as const])(
   'what %s has to bring waits behind the page of a network that wants a login',
   async ([, open]) => {
-    await using chat = await open();
+    const clock = manualClock();
+    await using chat = await open({ clock });
     await using bot = await started(chat);
     await chat.say(chat.people.owner, `/link ${bot.code}`);
     const { platform } = chat;
@@ -80,6 +91,7 @@ test.for([...platforms, ['Telegram', openTelegram] as const])(
     const sent = bot.adapter.sendOwnerText('once', 'answer');
     await expect.poll(() => platform.calls.length).toBeGreaterThan(before);
     platform.isBehindLogin = false;
+    await passPause(clock);
     await sent;
     expect(chat.received().filter((text) => text === 'once')).toHaveLength(1);
   },
