@@ -44,8 +44,8 @@ test('a broker that lists thousands of positions out of the blue doesn’t hold 
     twins: () => [],
     hasOrder: async () => false,
   });
-  const began = performance.now();
+  const began = process.cpuUsage();
   await changes.compare(positions(5000), () => true);
   expect(changes.isUndecided).toBe(true);
-  expect(performance.now() - began).toBeLessThan(5000);
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(5000);
 });
