@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { systemClock } from '@corvask/base/clock.ts';
 import { spawnChild } from '@corvask/base/spawn-child.ts';
 import { SessionExecutionManager } from '#src/workspaces/sessions/execution-manager.ts';
+import { sessionRequest } from './session-request.ts';
 
 const [home = '', notes = '', moment = ''] = process.argv.slice(2);
 const path = join(home, 'state/session-executions.json');
@@ -25,16 +26,7 @@ const manager = await SessionExecutionManager.open({
   log: { warn: silent, error: silent, tellOwner: silent },
 });
 await manager.run(
-  {
-    workspaceId: 'w1',
-    resumeId: 'amber-fox',
-    recordId: 'r1',
-    agent: 'pi',
-    surface: 'headless',
-    intent: 'fresh',
-    origin: { kind: 'user', entry: 'headless-api' },
-    configuration: { credentialSource: 'native' },
-  },
+  sessionRequest({ surface: 'headless', origin: { kind: 'user', entry: 'headless-api' } }),
   async ({ ready }) => {
     const env = { ...process.env, BRIVORA_HOME: home, BRIVORA_RESUME_ID: 'amber-fox' };
     const child = spawnChild('sh', ['-c', agent, notes], { detached: true, stdio: 'ignore', env });

@@ -3,6 +3,7 @@ import { Hono } from 'hono';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
 import { routeClient } from '#test/route-client.ts';
+import { sessionRequest } from '#test/session-request.ts';
 import { SessionRegistry } from '../../workspaces/session-registry.ts';
 import { SessionExecutionManager } from '../../workspaces/sessions/execution-manager.ts';
 import { sessionControlRoutes } from './session-controls.ts';
@@ -33,19 +34,10 @@ async function served() {
     }),
   );
   const start = (surface: 'terminal' | 'webpi') =>
-    executions.start(
-      {
-        workspaceId: 'w1',
-        resumeId: 'amber-fox',
-        recordId: 'r1',
-        agent: 'pi',
-        surface,
-        intent: 'fresh',
-        origin: { kind: 'user', entry: 'session-spawn' },
-        configuration: { credentialSource: 'native' },
-      },
-      { start: async () => ({ value: undefined, completed: new Promise(() => undefined) }), stop: async () => undefined },
-    );
+    executions.start(sessionRequest({ surface }), {
+      start: async () => ({ value: undefined, completed: new Promise(() => undefined) }),
+      stop: async () => undefined,
+    });
   return { call: routeClient(router), sessionRegistry, executions, start, [Symbol.asyncDispose]: () => home[Symbol.asyncDispose]() };
 }
 

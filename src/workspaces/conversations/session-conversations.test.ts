@@ -1,6 +1,7 @@
 import { tempHome } from '@corvask/testing/temp-home.ts';
 import { expect, test } from 'vitest';
 import { headlessService } from '#test/headless-service.ts';
+import { sessionRequest } from '#test/session-request.ts';
 import type { SessionRecord } from '../session-record.ts';
 import type { ExecutionOutcome } from '../sessions/execution-driver.ts';
 
@@ -159,13 +160,7 @@ test('a Session doesn’t go on with another one’s conversation, however much 
   for (let run = 0; run < 120; run += 1) {
     const ids = { workspaceId: 'lab', resumeId: `resume-${run}`, recordId: `row-${run}`, agent: 'claude' };
     await executions.run(
-      {
-        ...ids,
-        surface: 'headless',
-        intent: 'fresh',
-        origin: { kind: 'schedule', entry: 'issue' },
-        configuration: { credentialSource: 'native' },
-      },
+      sessionRequest({ ...ids, surface: 'headless', origin: { kind: 'schedule', entry: 'issue' } }),
       async ({ ready }) => (ready(undefined), over),
       (outcome) => outcome,
     );

@@ -5,8 +5,8 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import { sessionRequest } from '#test/session-request.ts';
 import { SessionExecutionManager } from '../sessions/execution-manager.ts';
-import type { SessionExecutionRequest } from '../sessions/execution.ts';
 import { headlessTaskStatus, runHeadlessTask, type HeadlessRunOptions } from './headless-run.ts';
 import { parseHeadlessOutputText, type OutputBlock } from './structured-output.ts';
 
@@ -82,16 +82,7 @@ test('a stop of its Session ends it for good, and the Session is free', async ()
   const { logger: log } = recordedLogger();
   const project = vi.fn(async () => undefined);
   const sessions = await SessionExecutionManager.open({ path: home.path('executions.json'), home: home.root, project, log });
-  const request: SessionExecutionRequest = {
-    workspaceId: 'w1',
-    resumeId: 'amber-fox',
-    recordId: 'r1',
-    agent: 'pi',
-    surface: 'headless',
-    intent: 'fresh',
-    origin: { kind: 'user', entry: 'headless-api' },
-    configuration: { credentialSource: 'native' },
-  };
+  const request = sessionRequest({ surface: 'headless', origin: { kind: 'user', entry: 'headless-api' } });
   let agent: ReturnType<typeof run> | undefined;
   const ended = sessions.run(
     request,

@@ -7,24 +7,13 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test, vi } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import { sessionRequest } from '#test/session-request.ts';
 import type { ExecutionDriver, ExecutionLaunch, ExecutionOutcome } from './execution-driver.ts';
 import { SessionExecutionManager } from './execution-manager.ts';
 import type { ExecutionOrigin, SessionExecutionRecord, SessionExecutionRequest } from './execution.ts';
 import { sessionProcessStop, SessionTerminationError } from './process-stop.ts';
 
 const owner: ExecutionOrigin = { kind: 'user', entry: 'session-interrupt' };
-
-const request = (changes: Partial<SessionExecutionRequest> = {}): SessionExecutionRequest => ({
-  workspaceId: 'w1',
-  resumeId: 'amber-fox',
-  recordId: 'r1',
-  agent: 'pi',
-  surface: 'terminal',
-  intent: 'fresh',
-  origin: { kind: 'user', entry: 'session-spawn' },
-  configuration: { credentialSource: 'native' },
-  ...changes,
-});
 
 /** A driver whose steps a test takes by hand. */
 function handDriver() {
@@ -80,7 +69,7 @@ async function openManager(files: Record<string, unknown> = {}, recorded: (recor
 async function running(manager: SessionExecutionManager, changes?: Partial<SessionExecutionRequest>) {
   const hand = handDriver();
   hand.started.resolve();
-  await manager.start(request(changes), hand.driver);
+  await manager.start(sessionRequest(changes), hand.driver);
   return hand;
 }
 
@@ -91,7 +80,7 @@ test('an execution goes from start to end, in the journal, the roster and the fa
   for (const failed of [true, true, false, true, true]) {
     const { completed, driver, started } = handDriver();
     started.resolve();
-    expect(await manager.start(request(), driver)).toBe('up');
+    expect(await manager.start(sessionRequest(), driver)).toBe('up');
     expect(manager.current('amber-fox')).toMatchObject({ phase: 'running' });
     completed.resolve({ reason: `child-exit:${Number(failed)}`, failed });
     await eventually(() => expect(manager.current('amber-fox')).toBeNull());
@@ -107,7 +96,7 @@ test('an execution goes from start to end, in the journal, the roster and the fa
 
   (await running(manager)).completed.reject(new Error('broken pipe'));
   await eventually(() => expect(() => manager.admission.assertAllowed('amber-fox')).toThrow('Three consecutive executions failed'));
-  await expect(manager.start(request(), handDriver().driver)).rejects.toMatchObject({ code: 'session_blocked', retryAt: undefined });
+  await expect(manager.start(sessionRequest(), handDriver().driver)).rejects.toMatchObject({ code: 'session_blocked', retryAt: undefined });
   expect((await stat(at.home.path('state/session-executions.json'))).mode & 0o777).toBe(0o600);
   await eventually(async () =>
     expect(await readFile(at.home.path('state/session-executions.json'), 'utf8')).toBe(
@@ -131,7 +120,7 @@ test.for(['before the launch', 'during the launch', 'with a process that comes u
     await using at = await openManager();
     const { manager, storedExecutions } = at;
     const hand = handDriver();
-    const start = manager.start(request(), hand.driver);
+    const start = manager.start(sessionRequest(), hand.driver);
     const refused = expect(start).rejects.toMatchObject({ code: 'startup_interrupted' });
     if (when !== 'before the launch') await eventually(() => expect(hand.launch()).toBeDefined());
     const stopped = manager.stop('amber-fox', 'user-stop');
@@ -153,7 +142,7 @@ test('a start that fails is cleaned up; while that is impossible, the Session st
   await using at = await openManager();
   const { manager, storedExecutions } = at;
   const failing = (stop: () => Promise<void>) =>
-    manager.start(request(), { start: () => Promise.reject(new Error('no such program')), stop });
+    manager.start(sessionRequest(), { start: () => Promise.reject(new Error('no such program')), stop });
   await expect(failing(async () => undefined)).rejects.toThrow('no such program');
   await expect(failing(() => Promise.reject(new Error('not permitted')))).rejects.toThrow('no such program');
   expect(await storedExecutions()).toMatchObject([
@@ -189,7 +178,7 @@ test('an interrupt by the owner cools the Session down and drops who waits for i
   const { manager, clock } = at;
   await running(manager);
   const { executionId } = manager.current('amber-fox')!;
-  const waiting = manager.takeovers.acquire(request(), { kind: 'issue', entry: 'issue-schedule' }, 60);
+  const waiting = manager.takeovers.acquire(sessionRequest(), { kind: 'issue', entry: 'issue-schedule' }, 60);
   const canceled = expect(waiting).rejects.toMatchObject({ code: 'takeover_interrupted' });
   await expect(manager.interrupt('blue-owl', executionId, owner)).rejects.toMatchObject({ code: 'execution_not_found' });
   expect(await manager.interrupt('amber-fox', executionId, owner)).toBe(true);
@@ -230,7 +219,7 @@ test('a one-shot run gives its result once its end is recorded', async () => {
   const { manager, storedExecutions } = at;
   const run = (result: () => Promise<string>, isReady: boolean) =>
     manager.run(
-      request({ surface: 'headless' }),
+      sessionRequest({ surface: 'headless' }),
       ({ ready }) => {
         if (isReady) ready(undefined);
         return result();
@@ -258,7 +247,9 @@ test('a runtime that ends stops everything and starts nothing more', async () =>
   const { manager } = at;
   const first = await running(manager);
   const slow = handDriver();
-  const starting = expect(manager.start(request({ resumeId: 'blue-owl', recordId: 'r2' }), slow.driver)).rejects.toThrow('interrupted');
+  const starting = expect(manager.start(sessionRequest({ resumeId: 'blue-owl', recordId: 'r2' }), slow.driver)).rejects.toThrow(
+    'interrupted',
+  );
   const stopped = manager.stopAll('plugin-shutdown');
   await starting;
   slow.started.resolve();
@@ -272,7 +263,7 @@ test('a process that is stopped while its start is being recorded still has its 
   const recording = Promise.withResolvers<void>();
   await using at = await openManager({}, ({ phase }) => (phase === 'running' ? recording.promise : undefined));
   const ended = at.manager.run(
-    request({ surface: 'headless' }),
+    sessionRequest({ surface: 'headless' }),
     async ({ ready, signal }) => {
       ready(undefined);
       await once(signal, 'abort');
@@ -290,7 +281,7 @@ test.skipIf(process.platform === 'win32')('an agent that takes its time is kille
   await using at = await openManager();
   const { manager, clock } = at;
   const run = manager.run(
-    request({ surface: 'headless' }),
+    sessionRequest({ surface: 'headless' }),
     async ({ ready, signal }) => {
       const child = spawnChild('sh', ['-c', 'trap "" TERM; echo up; while :; do sleep 0.05; done'], { detached: true });
       await once(child.stdout, 'data');
@@ -386,7 +377,7 @@ test('never do two agents run in one Session, whatever comes together', async ()
   const act = async (resumeId: string) => {
     const action = random(12);
     if (action < 9) {
-      await manager.start(request({ resumeId, recordId: resumeId }), driver(resumeId));
+      await manager.start(sessionRequest({ resumeId, recordId: resumeId }), driver(resumeId));
     } else if (action < 11) {
       await manager.stop(resumeId, 'user-stop');
     } else {

@@ -8,6 +8,7 @@ import { tempHome } from '@corvask/testing/temp-home.ts';
 import { eventually } from '@corvask/testing/eventually.ts';
 import { expect, test } from 'vitest';
 import { recordedLogger } from '#test/recorded-logger.ts';
+import { sessionRequest } from '#test/session-request.ts';
 import { SessionExecutionManager } from './execution-manager.ts';
 
 const owner = fileURLToPath(import.meta.resolve('#test/execution-owner.ts'));
@@ -28,19 +29,10 @@ test.skipIf(process.platform !== 'linux')(
     const env = { ...process.env, BRIVORA_HOME: home.root, BRIVORA_RESUME_ID: 'amber-fox' };
     const child = spawnChild('sleep', ['600'], { detached: true, stdio: 'ignore', env });
     const start = () =>
-      manager.start(
-        {
-          workspaceId: 'w1',
-          resumeId: 'amber-fox',
-          recordId: 'r1',
-          agent: 'pi',
-          surface: 'terminal',
-          intent: 'fresh',
-          origin: { kind: 'user', entry: 'session-spawn' },
-          configuration: { credentialSource: 'native' },
-        },
-        { start: async () => ({ value: undefined, completed: new Promise(() => undefined) }), stop: async () => undefined },
-      );
+      manager.start(sessionRequest(), {
+        start: async () => ({ value: undefined, completed: new Promise(() => undefined) }),
+        stop: async () => undefined,
+      });
     await start();
     await manager.stop('amber-fox', 'user-pause');
     expect(processStartedAt(child.pid ?? 0)).toBeDefined();
