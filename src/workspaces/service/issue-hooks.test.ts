@@ -196,7 +196,7 @@ test('what the owner answers to a report is read before the next run is made, an
   const question = 'Not today, please.';
   const asking = service.dispatch('echo All right', { adapter: service.adapters.resolve('pi'), ...asked(question, { resumeId }) });
   await it.until(() => expect(service.executions.takeovers.list().at(-1)).toMatchObject({ blocker: 'queued' }));
-  await setTimeout(1000);
+  it.pass(1000);
   await scanner.scan();
   expect(service.headlessTasks.list({ limit: 9 })).toHaveLength(1);
   await it.runNow('desk', 'a');
