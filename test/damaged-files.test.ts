@@ -98,8 +98,9 @@ const rows: Record<string, Row> = {
 /** What the supervisor does with the runtime and the trading service. Issues are looked at ten times a second. */
 async function start(home: string) {
   const settings = await SettingsHistory.open(home);
-  const uta = await openUTA(home);
-  const env = { PATH: `${home}/bin:${process.env['PATH']}`, HOME: home, BRIVORA_UTA_URL: uta.url };
+  const socket = { BRIVORA_UTA_SOCKET: `${home}-uta`, BRIVORA_SERVER_KEY: 'key' };
+  const uta = await openUTA(home, socket);
+  const env = { PATH: `${home}/bin:${process.env['PATH']}`, HOME: home, BRIVORA_UTA_URL: uta.url, ...socket };
   const runtime = await openRuntime(home, { ...env, BRIVORA_DESKTOP_SMOKE_WORKSPACE_ACCEPTANCE: '1' });
   await settings.watch();
   const stop = async () => {

@@ -65,10 +65,10 @@ export async function startUTA(home: string, env: Record<string, string> = {}, a
 }
 
 /** The trading account service within this process, which takes a tenth of the time. */
-export async function openUTA(home: string): Promise<UTA> {
+export async function openUTA(home: string, env: Record<string, string> = {}): Promise<UTA> {
   const [port] = await freePorts(1);
   const stops = new StopList();
-  const stop = await opened(openUTAService({ ...within(home), BRIVORA_UTA_PORT: String(port) }, stops), stops);
+  const stop = await opened(openUTAService({ ...within(home), BRIVORA_UTA_PORT: String(port), ...env }, stops), stops);
   return { ...utaClient(home, port), stop, [Symbol.asyncDispose]: stop };
 }
 
