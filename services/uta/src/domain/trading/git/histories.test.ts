@@ -452,6 +452,12 @@ test.for([
   ).toEqual([expected]);
 });
 
+test('an order that gets a former id back with a second change is found all the same', () => {
+  const change = (orderId: string, newId: string): Entry[] => [[{ action: 'modifyOrder', orderId, changes: {} }, submitted(newId)]];
+  const commits = commitsOf([[[buy(), submitted('a')]], change('a', 'b'), change('b', 'a')]);
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([{ orderId: 'a', status: 'submitted' }]);
+});
+
 test.for([
   [{ strike: 0, right: 'CALL' }, { right: 'C' }],
   [{ strike: UNSET_DOUBLE, right: 'X' }, {}],
@@ -514,6 +520,16 @@ test('of two lost orders of one commit each keeps its own outcome', () => {
   const rows = ledgerOf(commitsOf([[unanswered('a'), unanswered('b')], [[found, filled('7', '1', '10')]]])).orderHistory();
   const statuses = Object.fromEntries(rows.map(({ clientOrderId, status, orderId }) => [clientOrderId, [status, orderId]]));
   expect(statuses).toEqual({ a: ['unknown', undefined], b: ['filled', '7'] });
+});
+
+test('a lost order that was taken for one from elsewhere, until the broker told its name, is the one that went out', () => {
+  const lost: Entry = [
+    { ...buy(1), clientOrderId: 'own' },
+    { success: false, status: 'unknown' },
+  ];
+  const found = { ...buy(1), action: 'observeExternalOrder' } as Operation<WireOrder>;
+  const commits = commitsOf([[lost], [[found, submitted('7')]], [[{ ...found, clientOrderId: 'own' } as typeof found, submitted('7')]]]);
+  expect(ledgerOf(commits).orderHistory()).toMatchObject([{ orderId: '7', status: 'submitted', source: 'nerith', message: 'commit 0' }]);
 });
 
 test('after a restart brokers are asked for late news of the last day, and of the last month for a fill without a price', () => {
