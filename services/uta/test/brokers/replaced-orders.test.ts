@@ -4,6 +4,7 @@ import type { PlaceOrderParams } from '@corvask/uta-protocol/order-params.ts';
 import { refusedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { sentenceOf } from '@corvask/uta-protocol/order-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
+import { Decimal } from 'decimal.js';
 import { describe, expect, test } from 'vitest';
 import type { UnifiedTradingAccount } from '../../src/domain/trading/unified-trading-account.ts';
 import { jsonFormOf } from '../../src/domain/trading/git/commit-record.ts';
@@ -301,4 +302,20 @@ test('a new stop that goes out before the old one is cancelled leaves nothing to
   account.stagePlaceOrder({ ...stop, auxPrice: '85' });
   account.stageCancelOrder({ orderId });
   expect((await push()).submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+});
+
+test('an agent whose limits refuse its new stop has the old one back, which they would not let it place either', async () => {
+  await using opened = await openGateway({ cash: '100000' }, [{ type: 'max-position-size', options: { maxPercentOfEquity: 5 } }]);
+  const { account, push, gateway } = opened;
+  const [shareId, callId] = [265598, 900002];
+  gateway.book.positions.set(shareId, { size: new Decimal(100), cost: new Decimal(100) });
+  gateway.book.positions.set(callId, { size: new Decimal(-1), cost: new Decimal(5) }); // a stop of an agent must not sell what covers it
+  const forAll = { ...stop, totalQuantity: '100' };
+  account.stagePlaceOrder(forAll);
+  const [{ orderId } = {}] = (await push()).submitted;
+  account.stageCancelOrder({ orderId });
+  account.stagePlaceOrder({ ...forAll, auxPrice: '85' });
+  const { rejected } = await account.push(account.commit('Closer').hash, '@agent');
+  expect(rejected).toMatchObject([{ error: expect.stringMatching(/^\[guard:max-position-size\] .* waits again$/) }]);
+  expect(await account.broker.getOpenOrders!()).toMatchObject([{ order: { auxPrice: new Decimal(80) } }]);
 });

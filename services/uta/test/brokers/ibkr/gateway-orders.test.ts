@@ -3,6 +3,7 @@ import { plainWords } from '@corvask/base/plain-words.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import { oversizedExits } from '@corvask/uta-protocol/oversized-exits.ts';
 import { plainFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { refusedResult } from '@corvask/uta-protocol/order-sending.ts';
 import { operationSentence } from '@corvask/uta-protocol/order-words.ts';
 import { outcomeReport } from '@corvask/uta-protocol/outcome-words.ts';
 import { weigh } from '@corvask/uta-protocol/weigh.ts';
@@ -893,6 +894,18 @@ test.for([
     );
   },
 );
+
+test('a stop whose purchase gets no answer stays here, and says that nobody knows whether there is anything to guard', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, push } = opened;
+  account.broker.placeOrder = async () => ({ ...refusedResult('No answer'), wasLost: true });
+  account.stagePlaceOrder(trade('BUY', shareId, '10'));
+  account.stagePlaceOrder(stopFor('10'));
+  expect((await push()).rejected).toMatchObject([
+    { status: 'unknown' },
+    { error: expect.stringMatching(/^Not sent: .* nobody knows yet/) },
+  ]);
+});
 
 test('the next call is not written where the one that it was to follow is gone with its shares', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
