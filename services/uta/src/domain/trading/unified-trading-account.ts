@@ -5,7 +5,7 @@
 //   orders-beside                     what waits in its market: one look does for all of these steps, until something goes out
 //   making-way                        the stops that the owner's press cancels for a purchase, to come back after it
 //   git/trading-git                   it is staged and committed, and the owner sends the commit or rejects it
-//   git/operation-sending             the operations go out one after another, but for what `replacements` keeps back
+//   git/operation-sending             the operations go out one after another, but for what `step-problems` and `replacements` keep back
 //   guards/guard-pipeline             each of the owner's limits may refuse it
 //   broker-dispatcher                 one call to the broker, whose engine sees to lost answers
 //   holdings                          what is held by now, though the broker may list it later

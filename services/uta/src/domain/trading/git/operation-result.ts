@@ -1,4 +1,4 @@
-import { isRecord } from '@corvask/base/is-record.ts';
+import { isRecord, membersOf } from '@corvask/base/is-record.ts';
 import type { OpenOrder, OrderLeg } from '@corvask/uta-protocol/broker.ts';
 import { decimalIfSet } from '@corvask/uta-protocol/holding.ts';
 import type { OperationAction, OperationResult } from '@corvask/uta-protocol/ledger.ts';
@@ -24,6 +24,15 @@ export const mayHaveArrived = ({ status, raw }: OperationResult): boolean =>
 /** Whether the broker was out of reach for an operation, or had no time to look at it. */
 export const wasTurnedAway = ({ status, raw }: OperationResult): boolean =>
   status === 'rejected' && isRecord(raw) && (raw['retryAfterMs'] !== undefined || raw['mayTurnUp'] === true);
+
+/** As the broker's answer names it; else not a number. */
+export const retryAfterMsOf = ({ raw }: OperationResult): number => Number(membersOf(raw)['retryAfterMs']);
+
+/** Whether an order may still wait that was to be cancelled. */
+export const isUndecided = ({ status }: OperationResult): boolean => status === 'unknown' || status === 'submitted';
+
+/** The same, or the broker had no time to cancel it. */
+export const isYetToCancel = (result: OperationResult): boolean => isUndecided(result) || retryAfterMsOf(result) >= 0;
 
 /** Of an operation that had yet to go out when the service stopped. Ledgers keep this text, and `hasNeverArrived` goes by it. */
 export const unsentText = 'Not sent: the service stopped before its turn.';
