@@ -319,6 +319,24 @@ test('a trailing order that waits tells how far, and that it can only be cancell
   });
 });
 
+test.for([
+  ['sell', '110', 'MIT'],
+  ['sell', '90', 'STP'],
+  ['buy', '110', 'STP'],
+  ['buy', '90', 'MIT'],
+] as const)(
+  'an order to %s at %s from the exchange’s app waits for that from where the price is: %s',
+  async ([side, triggerPx, orderType]) => {
+    const { okx, broker } = await open();
+    const placed = okx.placeAlgo({ instId: 'SOL-USDT-SWAP', side, ordType: 'trigger', sz: '1', triggerPx, orderPx: '-1' });
+    const [listed] = (await broker.getOpenOrders!())!;
+    expect(listed).toMatchObject({ order: { orderType, auxPrice: new Decimal(triggerPx) } });
+    okx.setPrice('SOL-USDT-SWAP', Number(triggerPx));
+    expect(placed.state).toBe('effective');
+    expect(await broker.getOrder(listed!.orderId)).toMatchObject({ order: { orderType }, orderState: { status: 'Filled' } });
+  },
+);
+
 test('a stop gets another price', async () => {
   const { okx, broker, place } = await open();
   const { orderId = '' } = await place('SOL/USDT', 'BUY', 'STP', { totalQuantity: '1', auxPrice: '110' });
@@ -353,7 +371,7 @@ test('a take profit that came with an entry gets another price, and the limit th
     error: expect.stringContaining('The take profit 95 is passed already'),
   });
   expect(await broker.modifyOrder(orderId, { totalQuantity: new Decimal(1) })).toMatchObject({
-    error: expect.stringContaining('The quantity of a take profit cannot be changed'),
+    error: expect.stringContaining('The quantity of such an order cannot be changed'),
   });
 });
 

@@ -118,8 +118,10 @@ export interface ExchangeFamily {
     trail?: Partial<OwnOrder> | undefined;
     /** What else the open order says of its stop. */
     stop?: Pick<OpenOrder, 'movesAlong' | 'trailsFrom' | 'watchedPrice' | 'exitsAwaitRest' | 'exitsOnlyReduce'> | undefined;
-    /** Its trigger is a take profit. */
+    /** Its trigger is a take profit: for a sale, the price has to rise to it. */
     takesProfit?: boolean;
+    /** The price comes to it from where that was when the order was placed, and the exchange doesn't tell from which side. */
+    lacksDirection?: boolean;
     /** The exchange cancels it once its position is closed. */
     endsWithPosition?: boolean;
     isQuantityMoney?: boolean;
@@ -168,6 +170,8 @@ export const takesProfit = (orderType: string): boolean => ['MIT', 'LIT'].includ
 export const nonEmptyText = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 /** An order in the words of the exchange. */
 export const rawOrder = (order: Order) => order.info as Record<string, unknown>;
+/** Whether an order has been placed from here, by our id of it. */
+export const isOwnId = (id: unknown): boolean => /^[\da-f]{32}$/.test(String(id));
 /** Some exchanges write 0 or -1 where there is no price. */
 export const positivePrice = (value: unknown): string | undefined => (Number(value) > 0 ? nonEmptyText(value) : undefined);
 /** What a stop waits for, as exchanges name it: "mark", "MarkPrice" or "mark_price", and "market" for the last trade. */

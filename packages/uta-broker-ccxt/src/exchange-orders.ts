@@ -280,7 +280,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     assertExact(client, market, changedTo, takeProfit === undefined ? undefined : { takeProfit: { price: takeProfit } });
     const { orderType, auxPrice, totalQuantity } = changedTo;
     if (record.openOrder.keepsQuantity && !totalQuantity.eq(record.openOrder.order.totalQuantity))
-      throw new OrderRefused('The quantity of a take profit cannot be changed: cancel it and place another');
+      throw new OrderRefused('The quantity of such an order cannot be changed: cancel it and place another');
     const wasSetOff = kind === undefined && parseOrderId(orderId)?.kind !== undefined;
     const waitsForPrice = isConditionalType(orderType);
     const newTriggers = [

@@ -388,6 +388,17 @@ test.for([
   expect(await broker.getOrder(orderId)).toMatchObject({ onlyReduces: true });
 });
 
+test.for([
+  ['Sell', 1, 'MIT'],
+  ['Sell', 2, 'STP'],
+  ['Buy', 1, 'STP'],
+  ['Buy', 2, 'MIT'],
+] as const)('a conditional order to %s from Bybit’s app waits in direction %i: %s', async ([side, triggerDirection, orderType]) => {
+  const terms = { side, triggerDirection, reduceOnly: false };
+  const { broker } = await open('bybit', keys, (request) => answerWithStop('bybit', request, terms));
+  expect(await broker.getOrder('7!trigger@SOL/USDT:USDT')).toMatchObject({ order: { orderType, auxPrice: new Decimal(80) } });
+});
+
 test('an exit that Hyperliquid’s app has set for a whole position says before the change that it has to be placed anew', async () => {
   const forPosition = { isPositionTpsl: true, sz: '0.0', origSz: '0.0' };
   const { broker, requests } = await open('hyperliquid', wallet, (request) => answerWithStop('hyperliquid', request, forPosition));
@@ -449,12 +460,13 @@ test('exits at Bitget are listed, can be cancelled, and are followed to their en
     { ...side, orderId: '10', planType: 'profit_plan', triggerPrice: '120', planStatus: 'live' },
   ];
   const stop = { ...side, orderId: '11', planType: 'normal_plan', triggerPrice: '90', planStatus: 'live' }; // placed at Bitget itself
+  const profit = { ...stop, orderId: '12', triggerPrice: '110' };
   const ended: object[] = [];
   const { broker, requests } = await open('bitget', { ...keys, password: 'a-password' }, (request) => {
     const path = request.url.pathname;
     const isFirst = request.url.searchParams.get('productType') === 'USDT-FUTURES';
     const isOfStops = request.url.searchParams.get('planType') === 'normal_plan';
-    const list = path.endsWith('plan-pending') ? (isOfStops ? [stop] : exits) : path.endsWith('plan-history') ? ended : undefined;
+    const list = path.endsWith('plan-pending') ? (isOfStops ? [stop, profit] : exits) : path.endsWith('plan-history') ? ended : undefined;
     if (path.endsWith('cancel-plan-order')) ended.push({ ...exits.shift(), planStatus: 'cancelled' });
     return list && isFirst ? { code: '00000', msg: 'success', data: { entrustedList: list } } : bitgetAnswer(request);
   });
@@ -465,6 +477,7 @@ test('exits at Bitget are listed, can be cancelled, and are followed to their en
     { ...known, orderId: id, order: { orderType: 'STP', auxPrice: new Decimal(80) } },
     { ...known, order: { orderType: 'MIT', auxPrice: new Decimal(120) } },
     { orderId: '11!trigger@SOL/USDT:USDT', order: { orderType: 'STP', auxPrice: new Decimal(90) } },
+    { orderId: '12!trigger@SOL/USDT:USDT', order: { orderType: 'MIT', auxPrice: new Decimal(110) } },
   ]);
   expect(await broker.modifyOrder(id, { auxPrice: new Decimal(81) })).toMatchObject({ success: false });
   expect(await broker.cancelOrder(id)).toMatchObject({ success: true, orderState: { status: 'Cancelled' } });

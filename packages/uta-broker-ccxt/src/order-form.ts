@@ -107,7 +107,12 @@ export function stepsOf({ exchange, family }: ExchangeClient, market: MarketInte
   };
 }
 
-export type ExchangeOrder = LibraryOrder & { id: string; symbol: string };
+export type ExchangeOrder = LibraryOrder & {
+  id: string;
+  symbol: string;
+  /** For one that `lacksDirection`, once that is known. */
+  takesProfit?: boolean | undefined;
+};
 
 /** What no order waits in. The later ones are an exchange's own words, for which the library has none. */
 const endedStatusNames: Record<string, string> = {
@@ -133,8 +138,9 @@ export function openOrderOf(
   // A plain order tells of its exits in these fields.
   const ofConditional = (price: unknown) => (kind === undefined ? undefined : priceOf(price));
   const ownTrigger = priceOf(terms.trigger ?? first.triggerPrice);
-  const trigger = terms.takesProfit ? undefined : (ownTrigger ?? ofConditional(first.stopLossPrice));
-  const takeProfit = terms.takesProfit ? ownTrigger : (priceOf(terms.takeProfit) ?? ofConditional(first.takeProfitPrice));
+  const isProfit = terms.lacksDirection && ownTrigger ? first.takesProfit : terms.takesProfit === true;
+  const trigger = isProfit ? undefined : (ownTrigger ?? ofConditional(first.stopLossPrice));
+  const takeProfit = isProfit ? ownTrigger : (priceOf(terms.takeProfit) ?? ofConditional(first.takeProfitPrice));
   const stopLimit = decimalOf(terms.stopLimit);
   const firstPrice = decimalOf(first.price) ?? (kind === undefined ? undefined : stopLimit);
   const price = firstPrice?.gt(0) ? (decimalOf(order.price) ?? firstPrice) : firstPrice; // it may have been changed since it was set off
@@ -143,7 +149,7 @@ export function openOrderOf(
   const quantity = coins(order.amount ?? terms.amount);
   const amount = terms.isQuantityMoney ? filled : quantity?.isZero() ? undefined : quantity; // 0: it ends whatever is held then
   const hasTrigger = (trigger ?? takeProfit) !== undefined;
-  const waits = trigger === undefined ? (isLimit ? 'LIT' : 'MIT') : isLimit ? 'STP LMT' : 'STP';
+  const waits = isProfit === undefined ? '' : trigger === undefined ? (isLimit ? 'LIT' : 'MIT') : isLimit ? 'STP LMT' : 'STP';
   const status = statusOf(order, amount, filled);
   const namesFeeCoin =
     family.feeCoinNamedIn === 'all orders' || (family.feeCoinNamedIn === 'ended orders' && hasEnded({ orderState: { status } }));

@@ -3,6 +3,7 @@ import { hasCode } from '../exchange-errors.ts';
 import {
   askByClientId,
   findInLists,
+  isOwnId,
   nextPageBelowOldest,
   nextPageByCursor,
   positivePrice,
@@ -124,6 +125,7 @@ export const bitget: ExchangeFamily = {
     return {
       stop: watchedPriceIn(rawOrder(order)['triggerType'] ?? rawOrder(order)['slTriggerBy']),
       takesProfit: planType?.includes('profit') === true,
+      lacksDirection: planType !== undefined && !/profit|loss|moving|track/.test(planType) && !isOwnId(order.clientOrderId),
       endsWithPosition: /profit|loss|moving/.test(planType ?? ''),
       stopLimit,
       trail: /track|moving/.test(planType ?? '') ? {} : undefined,

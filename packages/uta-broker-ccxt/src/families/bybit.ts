@@ -1,6 +1,7 @@
 import type { Exchange, Order } from 'ccxt';
 import {
   findInLists,
+  isOwnId,
   nextPageByCursor,
   oneWallet,
   positivePrice,
@@ -43,6 +44,9 @@ const watchedPriceOf = (stop: Order): string => {
   const { triggerBy } = rawOrder(stop);
   return triggerBy === 'MarkPrice' || triggerBy === 'IndexPrice' ? triggerBy : 'LastPrice';
 };
+
+/** Whether the price has to rise to that of a stop. Of one for coins it isn't told. */
+const risesTo = (stop: Order): boolean | undefined => ({ 1: true, 2: false })[Number(rawOrder(stop)['triggerDirection'])];
 
 /**
  * Of each of these questions it takes fifty within a second, by its documents; the library counts as if that were ten. After a quiet time half of them leave
@@ -87,7 +91,9 @@ export const bybit: ExchangeFamily = {
     ...(!market.spot && { tpslMode: 'Partial' }),
   }),
   missingTerms: (order) => ({
-    takesProfit: nonEmptyText(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true,
+    takesProfit:
+      nonEmptyText(rawOrder(order)['stopOrderType'])?.includes('TakeProfit') === true || risesTo(order) === (order.side === 'sell'),
+    lacksDirection: !order.symbol?.includes(':') && !isOwnId(order.clientOrderId),
     stop: {
       ...watchedPriceIn(watchedPriceOf(order)),
       ...(rawOrder(order)['stopOrderType'] === 'TrailingStop' && { movesAlong: true as const }), // the position knows the distance

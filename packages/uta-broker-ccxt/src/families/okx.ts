@@ -5,6 +5,7 @@ import {
   nextPageBelowOldest,
   askByClientId,
   oneWallet,
+  isOwnId,
   positivePrice,
   rawOrder,
   takesProfit,
@@ -93,15 +94,15 @@ export const okx: ExchangeFamily = {
     const trail = ratio ? { trailingPercent: new Decimal(ratio).mul(100) } : spread ? { auxPrice: new Decimal(spread) } : undefined;
     // It doesn't tell whether a stop is tied to its position, as those are that were placed alone from here: they have an id of ours. One
     // that trails the price never is, though it may only reduce that (only remembered).
-    const mayStay =
-      ordType === 'move_order_stop' || (/conditional|oco/.test(String(ordType)) && !/^[\da-f]{32}$/.test(String(algoClOrdId)));
+    const mayStay = ordType === 'move_order_stop' || (/conditional|oco/.test(String(ordType)) && !isOwnId(algoClOrdId));
     const isForWhole = Number(closeFraction) === 1; // it names no quantity, and sells whatever is there
     const stop = {
       ...filledMembers({ trailsFrom: positivePrice(activePx) }),
       ...watchedPriceIn(watchedPriceOf(order)),
       ...((positivePrice(attached?.slTriggerPx) ?? positivePrice(attached?.tpTriggerPx)) && { exitsAwaitRest: true as const }),
     };
-    return { stopLimit, trail, stop, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
+    const lacksDirection = ordType === 'trigger' && !isOwnId(algoClOrdId);
+    return { stopLimit, trail, stop, lacksDirection, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
   },
   successorId: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
   predecessorId: (order) => nonEmptyText(rawOrder(order)['algoId']),
