@@ -5,7 +5,7 @@ import { innermostCause } from '@corvask/base/innermost-cause.ts';
 import { wasNeverSent } from '@corvask/base/never-sent.ts';
 import { redact, withoutSecrets } from '@corvask/base/redact.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
-import type { OrderAbility } from '@corvask/uta-protocol/broker.ts';
+import type { OrderAbility, Position } from '@corvask/uta-protocol/broker.ts';
 import { keyHealth } from '@corvask/uta-protocol/key-health.ts';
 import { noteChange, OrderRefused, UnsentError } from '@corvask/uta-protocol/order-sending.ts';
 import { RunningReads } from '@corvask/uta-protocol/running-reads.ts';
@@ -59,6 +59,9 @@ export class ExchangeClient {
   readonly #orderContext = new AsyncLocalStorage<true>();
   /** Set while an order is sent, also for what the library does on the way. */
   readonly #changeContext = new AsyncLocalStorage<{ requestCount: number }>();
+
+  /** What was held when it was asked for last, which pages do all the time: an order that is only looked at costs no question for that. */
+  perpetuals: readonly Position[] = [];
 
   constructor(
     { exchange: id, sandbox, demoTrading, keyless, ...keys }: ExchangeSettings,

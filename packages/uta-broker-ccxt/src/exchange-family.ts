@@ -125,6 +125,8 @@ export interface ExchangeFamily {
     /** The exchange cancels it once its position is closed. */
     endsWithPosition?: boolean;
     isQuantityMoney?: boolean;
+    /** On which margin a perpetual is traded by it, where positions on either may be held beside each other. */
+    marginMode?: OpenOrder['marginMode'];
   };
   /** Which of its orders name the coin that their fee was taken in, wherever they are told. Of others the library guesses it. */
   feeCoinNamedIn?: 'all orders' | 'ended orders';

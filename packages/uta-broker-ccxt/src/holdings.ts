@@ -25,12 +25,13 @@ export interface Holdings {
 
 /** What is held of perpetuals, in all wallets unless one is named. */
 export async function readPerpetuals(client: ExchangeClient, walletId?: string): Promise<Position[]> {
+  const queries = (await selectWallets(client, walletId)).flatMap((wallet) => wallet.positionParams);
   const positions = await Promise.all(
-    (await selectWallets(client, walletId))
-      .flatMap((wallet) => wallet.positionParams)
-      .map((params) => client.read(`positions ${JSON.stringify(params)}`, (library) => library.fetchPositions(undefined, params))),
+    queries.map((params) => client.read(`positions ${JSON.stringify(params)}`, (library) => library.fetchPositions(undefined, params))),
   );
-  return positions.flat().flatMap((position) => perpetualPosition(client.exchange, position) ?? []);
+  const perpetuals = positions.flat().flatMap((position) => perpetualPosition(client.exchange, position) ?? []);
+  if (queries.length > 0) client.perpetuals = perpetuals;
+  return perpetuals;
 }
 
 export async function readHoldings(client: ExchangeClient, prices: CoinPrices, walletId?: string): Promise<Holdings> {

@@ -188,6 +188,7 @@ export function openOrderOf(
     // A take profit mostly belongs to a stop, and is to stay as large.
     ...((takesProfit(orderType) || !isChangeable(family, orderType)) && { keepsQuantity: true }),
     ...terms.stop,
+    ...(terms.marginMode && { marginMode: terms.marginMode }),
   };
 }
 

@@ -115,6 +115,8 @@ export interface OpenOrder {
   exitsAwaitRest?: true;
   /** The exits that it brings only reduce a position, whatever else has ended a part of that. */
   exitsOnlyReduce?: true;
+  /** An exchange may keep two positions in one perpetual: it ends the one whose `risk` names the same. */
+  marginMode?: 'cross' | 'isolated';
 }
 
 export interface OrderLeg {

@@ -87,7 +87,8 @@ export const okx: ExchangeFamily = {
     return id?.[12] === 'x' ? { exitsId: id, parentClientId: `${id.slice(0, 12)}4${id.slice(13)}` } : undefined;
   },
   missingTerms(order) {
-    const { slOrdPx, callbackRatio, callbackSpread, attachAlgoOrds, ordType, algoClOrdId, closeFraction, activePx } = rawOrder(order);
+    const { slOrdPx, callbackRatio, callbackSpread, attachAlgoOrds, ordType, algoClOrdId, closeFraction, activePx, tdMode } =
+      rawOrder(order);
     const [attached] = (attachAlgoOrds ?? []) as OkxExits[];
     const stopLimit = positivePrice(slOrdPx) ?? positivePrice(attached?.slOrdPx);
     const [ratio, spread] = [nonEmptyText(callbackRatio), nonEmptyText(callbackSpread)];
@@ -102,7 +103,8 @@ export const okx: ExchangeFamily = {
       ...((positivePrice(attached?.slTriggerPx) ?? positivePrice(attached?.tpTriggerPx)) && { exitsAwaitRest: true as const }),
     };
     const lacksDirection = ordType === 'trigger' && !isOwnId(algoClOrdId);
-    return { stopLimit, trail, stop, lacksDirection, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
+    const marginMode = tdMode === 'cross' || tdMode === 'isolated' ? tdMode : undefined;
+    return { stopLimit, trail, stop, lacksDirection, marginMode, endsWithPosition: isForWhole || (order.reduceOnly === true && !mayStay) };
   },
   successorId: (order) => (rawOrder(order)['state'] === 'effective' ? nonEmptyText(rawOrder(order)['ordId']) : undefined),
   predecessorId: (order) => nonEmptyText(rawOrder(order)['algoId']),
