@@ -89,6 +89,15 @@ test('a stop and a profit that are left of a position are told as two orders, wi
   ]);
 });
 
+test('an order that would have to be placed anew beside a second position is placed in the exchange’s app', () => {
+  const contract = { symbol: 'BTC', secType: 'CRYPTO_PERP', currency: 'USDT' };
+  const order = { contract, order: { action: 'SELL', orderType: 'MIT', totalQuantity: '5', auxPrice: '95' } } as JsonOrder;
+  const sized = { order, totalQuantity: '3', isToPlaceAnew: true, marginApart: 'cross' } as const;
+  expect(oversizedExitTroubles({ id: 'a', label: 'OKX' }, [sized])[0]?.about).toMatch(
+    /Orders on cross margin end only what you hold on that\. .* anew for 3 in the exchange’s app, as reduce-only\.$/,
+  );
+});
+
 test('of two stops that are each for all that is held, either may be what is left of an earlier position', () => {
   const contract = Object.assign(new Contract(), {
     symbol: 'SOL/USDT:USDT',

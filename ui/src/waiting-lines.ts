@@ -145,6 +145,8 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
     const isOfCoins = contract.secType === 'CRYPTO';
     const isBehindOthers = alike.some((one) => one.isBehindOthers);
     const side = order.action === 'BUY' ? 'long' : 'short';
+    const margin = alike.find((one) => one.marginApart)?.marginApart;
+    const marginNote = margin ? ` Orders on ${margin} margin end only what you hold on that.` : '';
     const consequence = isOfCoins
       ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
       : isToPlaceAnew
@@ -157,7 +159,7 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
     const size = formats.number(totalQuantity);
     const sizeAdvice =
       isToPlaceAnew || orders.some(({ keepsQuantity }) => keepsQuantity)
-        ? `cancel ${it}, and place ${it} anew for ${size}${isToPlaceAnew ? ', which opens none' : ''}`
+        ? `cancel ${it}, and place ${it} anew for ${size}${margin ? ' in the exchange’s app, as reduce-only' : isToPlaceAnew ? ', which opens none' : ''}`
         : `change ${its} to ${size}, or ${cancelAdvice}`;
     const advice = totalQuantity === '0' ? cancelAdvice : sizeAdvice;
     return {
@@ -166,7 +168,7 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
       icon: 'waits',
       title: `${capitalize(who)} at ${label} ${does}`,
       short: `${who} ${does}`,
-      about: `${ordersSentence(orders, formats)}. ${consequence} ${capitalize(advice)}.`,
+      about: `${ordersSentence(orders, formats)}.${marginNote} ${consequence} ${capitalize(advice)}.`,
       href: '/orders',
       help: { href: '/orders', label: 'Look' },
     };

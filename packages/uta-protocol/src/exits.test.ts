@@ -369,6 +369,23 @@ test.for<[what: string, orders: ReturnType<typeof selling>[], told: [index: numb
   expect(oversizedExits(orders, [held])).toEqual(told.map(([index, totalQuantity]) => ({ order: orders[index], totalQuantity })));
 });
 
+test.for([
+  ['on both margins', ['cross', 'isolated'], [{ marginApart: 'cross', totalQuantity: '3' }]],
+  ['on isolated margin alone', ['isolated'], [{ marginApart: 'cross', totalQuantity: '0' }]],
+  ['on cross margin alone', ['cross'], [{ totalQuantity: '3' }, { marginApart: 'isolated', totalQuantity: '0' }]],
+] as const)('a stop on one margin is for nothing that is held on the other: a position %s', ([, margins, told]) => {
+  const traded = Object.assign(new Contract(), { ...contract, secType: 'CRYPTO_PERP' });
+  const sizes = { cross: '3', isolated: '5' };
+  const held = margins.map((marginMode) => ({
+    contract: traded,
+    side: 'long' as const,
+    quantity: sizes[marginMode],
+    risk: { marginMode },
+  }));
+  const stops = (['cross', 'isolated'] as const).map((marginMode) => ({ ...selling(5, stopAt(90)), contract: traded, marginMode }));
+  expect(oversizedExits(stops, held)).toEqual(told.map((one) => ({ order: expect.anything(), ...one })));
+});
+
 const kinds: { onlyReduces?: true; entryHasEnded?: true }[] = [{}, { onlyReduces: true }, { entryHasEnded: true }];
 const rung = fc.record({
   action: fc.constantFrom('SELL', 'SELL', 'BUY'),

@@ -164,6 +164,8 @@ export interface SizedOrder<O> {
   totalQuantity: string;
   /** Others end all that is held before it. One of them may be left of an earlier position, and this one belong to what is held. */
   isBehindOthers?: true;
+  /** Its own margin, where something is held on the other: of that it ends nothing. */
+  marginApart?: 'cross' | 'isolated';
   /** It opens a position once others have ended its own, or a part of that. Cancelled and placed anew, it opens none. */
   isToPlaceAnew?: true;
 }

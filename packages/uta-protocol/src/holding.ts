@@ -115,10 +115,24 @@ const zero = new Decimal(0);
 export const decimalOrZero = (amount?: Amount) => decimalIfSet(amount) ?? zero;
 
 /** What an order would end. An exchange may keep a long and a short position in the same perpetual, or two of one side on margins of their own. */
-export const positionsEndedBy = <P extends PositionSize & { contract: InstrumentName }>(
-  { contract, order }: AnyOpenOrder,
-  positions: readonly P[],
-): P[] => positions.filter((one) => holdingKey(one.contract) === holdingKey(contract) && mayBe(endingSide(one), order));
+export const positionsEndedBy = <P extends PositionSize & MarginedHolding>(open: AnyOpenOrder, positions: readonly P[]): P[] =>
+  positions.filter(
+    (one) =>
+      holdingKey(one.contract) === holdingKey(open.contract) && mayBe(endingSide(one), open.order) && !isOnOtherMargin(open, marginOf(one)),
+  );
+
+type MarginedHolding = { contract: InstrumentName; risk?: Position['risk'] };
+const marginOf = ({ risk }: MarginedHolding) => ({ marginMode: risk?.['marginMode'] });
+
+/** Whether an order is for a position on cross margin, and the other order or position on isolated margin, or the other way round. */
+export const isOnOtherMargin = ({ marginMode }: Pick<AnyOpenOrder, 'marginMode'>, other: { marginMode?: unknown }): boolean =>
+  marginMode !== undefined && other.marginMode !== undefined && marginMode !== other.marginMode;
+
+/** The margin of an order, where something is held of its perpetual on the other: it ends none of that. */
+export const marginApart = (open: AnyOpenOrder, positions: readonly MarginedHolding[]): AnyOpenOrder['marginMode'] =>
+  open.marginMode && positions.some((one) => isOnOtherMargin(open, marginOf(one)) && holdingKey(one.contract) === holdingKey(open.contract))
+    ? open.marginMode
+    : undefined;
 
 /** Whether an order of this type waits for a price at which the position has lost. */
 export const limitsLoss = (orderType = ''): boolean => /^(?:STP|TRAIL)/.test(orderType);

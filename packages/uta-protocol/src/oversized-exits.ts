@@ -1,4 +1,5 @@
 // The exits that find too little to end once the price has come to them.
+import { filledMembers } from '@corvask/base/filled-members.ts';
 import { Decimal } from 'decimal.js';
 import {
   exitGroups,
@@ -26,6 +27,7 @@ import {
   holdingKey,
   isAtMarket,
   isCombination,
+  marginApart,
   mayOpenAfterOthers,
   positionsEndedBy,
   sizeToEnd,
@@ -38,7 +40,8 @@ import {
 
 const [zero, endless] = [new Decimal(0), new Decimal(Infinity)];
 
-type SizedPosition = PositionSize & Pick<HeldPosition, 'contract' | 'avgCostSource'> & { marketPrice?: Amount; priceStatus?: unknown };
+type SizedPosition = PositionSize &
+  Pick<HeldPosition, 'contract' | 'avgCostSource' | 'risk'> & { marketPrice?: Amount; priceStatus?: unknown };
 
 /** Whether the price of a position has gone past the limit of an order that ends it, as over night or in a crash. */
 export function isPastLimit(exit: AnyOpenOrder, positions: readonly SizedPosition[]): boolean {
@@ -58,9 +61,10 @@ interface HoldingExits<O> {
 }
 
 const exitsOfHoldings = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): HoldingExits<O>[] =>
-  [...Map.groupBy(orders, ({ contract }) => holdingKey(contract)).values()].flatMap((ofHolding) =>
+  [...Map.groupBy(orders, (one) => `${holdingKey(one.contract)} ${marginApart(one, positions)}`).values()].flatMap((ofHolding) =>
     ['SELL', 'BUY'].flatMap((action) => {
-      const end = { contract: ofHolding[0]!.contract, action };
+      const marginMode = marginApart(ofHolding[0]!, positions);
+      const end = { contract: ofHolding[0]!.contract, action, ...(marginMode && { marginMode }) };
       const sizeFor = (side: string) =>
         Decimal.sum(0, ...positionsEndedBy({ ...end, order: { action: side } }, positions).map(({ quantity }) => decimalOrZero(quantity)));
       const held = sizeFor(action);
@@ -79,6 +83,11 @@ const exitsOfHoldings = <O extends AnyOpenOrder>(orders: readonly O[], positions
     }),
   );
 
+const withMargin = <O extends AnyOpenOrder>(order: O, positions: readonly SizedPosition[]) => ({
+  order,
+  ...filledMembers({ marginApart: marginApart(order, positions) }),
+});
+
 /**
  * The orders that are to end a position, for more than is there for them once the price has gone straight to them: sales, and purchases that buy back. They would
  * turn the position round, or end the next one, which is no fault of those that are to open one, such as a written option. A stop and what is to take the
@@ -93,9 +102,10 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
     return exits.flatMap((order) => {
       const [room, filled] = [rooms.get(order), decimalOrZero(order.order.filledQuantity)];
       if (!room || sizeOfExit(order).lte(room)) return []; // another one of its group is larger
+      const sized = withMargin(order, positions);
       return room.gt(0)
-        ? [{ order, totalQuantity: room.add(filled).toFixed() }]
-        : [{ order, totalQuantity: '0', ...(held.gt(0) && sizeOfExit(order).lte(held) && { isBehindOthers: true }) }];
+        ? [{ ...sized, totalQuantity: room.add(filled).toFixed() }]
+        : [{ ...sized, totalQuantity: '0', ...(held.gt(0) && sizeOfExit(order).lte(held) && { isBehindOthers: true }) }];
     });
   });
 
@@ -115,7 +125,7 @@ export const exitsToPlaceAnew = <O extends AnyOpenOrder>(orders: readonly O[], p
     return exits.flatMap((order, index) =>
       after[index] === order || stillTooLarge.has(after[index]!)
         ? []
-        : { order, totalQuantity: Decimal.min(sizeOfExit(order), held).toFixed(), isToPlaceAnew: true as const },
+        : { ...withMargin(order, positions), totalQuantity: Decimal.min(sizeOfExit(order), held).toFixed(), isToPlaceAnew: true as const },
     );
   });
 

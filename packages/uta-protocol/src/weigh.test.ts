@@ -2506,6 +2506,16 @@ test('a cancellation tells what it leaves without a stop, unless the same commit
   expect(warningsFor(cancellation, placing('BUY', 1))).toHaveLength(1);
 });
 
+test('a stop for a position on one margin guards none on the other', () => {
+  const margins = ['isolated', 'cross'] as const;
+  const account = readingsOf({
+    held: margins.map((marginMode) => ({ ...holding(5), risk: { marginMode } })),
+    orders: margins.map((marginMode) => ({ ...waitingOrder(marginMode, 'SELL', 10, stop(80)), marginMode })),
+  });
+  const [cancellation] = weigh([{ action: 'cancelOrder', orderId: 'isolated' }] as never as Operations, account).operations;
+  expect(cancellation?.warnings).toEqual(['5 of what you hold will have no stop then.']);
+});
+
 test('an order that can’t be read now has the words by which it was listed last', () => {
   const stopBefore = waitingOrder('1', 'SELL', 10, stop(80));
   const account: AccountReadings = { ...readingsOf({}), namedOrders: failedReading, openOrders: failedReading };

@@ -36,6 +36,7 @@ import {
   decimalIfSet,
   isAtMarket,
   isHeldFor,
+  isOnOtherMargin,
   isPlacedToReduce,
   isOption,
   isWorking,
@@ -431,7 +432,9 @@ export class Weighing {
       holdingKey(one.contract) === holdingKey(cancelled.contract) && one.order.action === cancelled.order.action;
     const unguardedIn = ({ positions = [], orders = [] }: Situation) => {
       const held = Decimal.sum(0, ...positionsEndedBy(cancelled, positions).map((one) => signedSize(one).abs()));
-      const stops = orders.filter((one) => isForSame(one) && limitsLoss(one.order.orderType) && !one.attachedTo);
+      const stops = orders.filter(
+        (one) => isForSame(one) && limitsLoss(one.order.orderType) && !one.attachedTo && !isOnOtherMargin(one, cancelled),
+      );
       const isForAll = stops.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined); // such as one from an exchange's own app
       return isForAll ? new Decimal(0) : Decimal.max(0, held.sub(unfilledSumOfGroups(stops)));
     };
