@@ -212,6 +212,20 @@ test('an assignment is told whole where its shares are sold at once', async () =
   ]);
 });
 
+test('a call that was written in the app and bought back here at once is not told as come beside shares that have', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  const { account, gateway, push } = opened;
+  await passMinutes(opened);
+  gateway.book.positions.set(call, { size: new Decimal(-1), cost: new Decimal(5) });
+  await account.reader.getPositions(undefined, { isFresh: true });
+  await account.market.learnInstrument(`ibkr|${call}`);
+  account.stageClosePosition({ nerithId: `ibkr|${call}` });
+  await push();
+  gateway.book.positions.set(AAPL, { size: new Decimal(100), cost: new Decimal(100) });
+  await passMinutes(opened);
+  expect(toldBy(account)).toEqual([['100 AAPL have come → No order from here has done that', 'positionChanged']]);
+});
+
 test('an assignment is told whole where the gateway lists its shares later than the end of the option', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, gateway, push, clock } = opened;

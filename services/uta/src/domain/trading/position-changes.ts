@@ -149,12 +149,14 @@ export class PositionChanges {
       for (const { name, contract } of changes) this.#found.set(name, { contract }); // looked at from the beginning, and still in doubt
       return;
     }
-    // What was ended here at once is no news, unless it explains what is: the shares of an assignment may be sold already.
     const untold = lasting.filter(({ name }) => !this.#toldByTwin.has(name));
-    const newSymbols = new Set(untold.flatMap(({ isKnown, contract }) => (isKnown ? [] : contract.symbol)));
+    // What was ended here at once is no news, unless an option that is gone has brought it: the shares of an assignment may be sold already.
+    const goneOptions = untold.filter((one) => one.contract.secType === 'OPT' && !goneAndCome(one).gone.isZero());
+    const isByOption = ({ contract: { secType, symbol } }: FoundChange) =>
+      secType === 'STK' && goneOptions.some(({ contract }) => contract.symbol === symbol);
     const news = await Promise.all(
       untold
-        .filter(({ contract }) => newSymbols.has(contract.symbol))
+        .filter((change) => !change.isKnown || isByOption(change))
         .map(async (change) => ((await this.#isAtLiquidation(change)) ? { ...change, isAtLiquidation: true as const } : change)),
     );
     if (isCurrent()) await this.#book(lasting, news, all);
