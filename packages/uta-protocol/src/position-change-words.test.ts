@@ -142,6 +142,15 @@ test.for<[Row[], string]>([
     ],
     'Your 100 AAPL are gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker, or closed elsewhere',
   ],
+  // One was assigned, and his order has bought back the other.
+  [
+    [
+      [{ ...laterCall, strike: 105 }, -1, 0],
+      [laterCall, -1, 0, 2, 0, true],
+      [share, 200, 100, 80, 80],
+    ],
+    '100 of your 200 AAPL are gone, your 1 short AAPL call 105 2030-02-15 is gone, and your 1 short AAPL call 110 2030-02-15 is gone → Probably assigned by the broker, or closed elsewhere (AAPL call 105 2030-02-15). Probably the work of your own order, whose outcome the broker does not tell (AAPL call 110 2030-02-15)',
+  ],
   // One was assigned, and the other one bought back in the broker's app: either may be either.
   [
     [

@@ -107,11 +107,14 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   // Others than American options may end at any hour of it.
   const isOver = (one: PositionChange) => hasExpired(one.contract, isInNewYork(one.contract) ? now : now + dayMs);
   const isByOrders = (one: PositionChange) => one.isByUntoldOrder && shares?.isByUntoldOrder && !isOver(one);
-  const goneOptions = ofSymbol.filter((one) => isOption(one) && hasShrunk(one) && !isByOrders(one));
+  const gone = ofSymbol.filter((one) => isOption(one) && hasShrunk(one) && !isByOrders(one));
+  const movedShares = shares?.after.sub(shares.before) ?? zero;
+  // Where the others have moved all the shares, an option with an order of its own was closed by that.
+  const others = gone.filter((one) => !one.isByUntoldOrder);
+  const goneOptions = exercisedAmong(others, movedShares) ? others : gone;
   const hasNewOptions = ofSymbol.some((one) => isOption(one) && !hasShrunk(one));
   // Who has exercised an option, or was assigned, gets no other in its place.
   if (isOption(change) && hasNewOptions && shares && costAllTheSame([shares])) return wasSplit;
-  const movedShares = shares?.after.sub(shares.before) ?? zero;
   // The shares may have gone by their own order, and the options that are over then have expired.
   const exercised = shares?.isByUntoldOrder && goneOptions.every(isOver) ? undefined : exercisedAmong(goneOptions, movedShares);
   if (shares && goneOptions.includes(change)) {
