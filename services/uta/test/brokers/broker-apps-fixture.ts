@@ -41,6 +41,14 @@ export interface BrokerApp {
   liquidate: () => void;
   /** The last day of an option is over. */
   expire?: () => void;
+  /** Beside a call: 200 of its shares, and another one of a lower strike that was written on them. */
+  beside?: {
+    /** How much is held of each. */
+    sizes: () => Decimal[];
+    tradeShares: (side: AppSide, size: number) => void;
+    /** The other call takes 100 of the shares. */
+    assign: () => void;
+  };
   /** The next day it tells less of what was. */
   endDay: () => void;
   findOrder: (orderId: string) => BookedOrder | undefined;
@@ -184,6 +192,16 @@ async function gatewayApp(conId: number): Promise<BrokerApp> {
   const { book, orders } = opened.gateway;
   const { expiry, tick } = book.instrument(conId);
   book.setPrice(conId, 100);
+  const [shares, otherCall] = [265598, 900001];
+  const change = (id: number, by: number) => {
+    const { size = zero, cost = new Decimal(90) } = book.positions.get(id) ?? {};
+    if (size.add(by).isZero()) book.positions.delete(id);
+    else book.positions.set(id, { size: size.add(by), cost });
+  };
+  if (expiry) {
+    change(shares, 200);
+    change(otherCall, -1);
+  }
   type GatewayOrder = (typeof orders)[number];
   const isOpen = ({ status }: GatewayOrder) => status === 'Submitted' || status === 'PreSubmitted';
   const texts = { ref: '', limit: '', aux: '', trailingPercent: '', trailStop: '', goodTillDate: '', ocaGroup: '' };
@@ -223,8 +241,17 @@ async function gatewayApp(conId: number): Promise<BrokerApp> {
     liquidate: () => void book.positions.delete(conId),
     ...(expiry && {
       expire() {
-        book.positions.delete(conId);
+        for (const id of [conId, otherCall]) book.positions.delete(id);
         for (const one of orders.filter(isOpen)) book.cancel(one);
+      },
+      beside: {
+        sizes: () => [shares, otherCall].flatMap((id) => book.positions.get(id)?.size ?? []),
+        tradeShares: (side, size) => change(shares, side === 'buy' ? size : -size),
+        assign() {
+          if (!book.positions.has(otherCall)) return;
+          change(otherCall, 1);
+          change(shares, -100);
+        },
       },
     }),
     endDay() {
@@ -242,5 +269,5 @@ export const brokerApps = {
   OKX: okxApp,
   Bybit: bybitApp,
   'Interactive Brokers': () => gatewayApp(265598),
-  'Interactive Brokers with options': () => gatewayApp(900001),
+  'Interactive Brokers with options': () => gatewayApp(900002),
 };

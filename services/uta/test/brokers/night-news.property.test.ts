@@ -4,6 +4,7 @@
 import { pause } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import type { TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
+import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
@@ -23,6 +24,8 @@ const happening = fc.oneof(
   { weight: 2, arbitrary: fc.record({ do: fc.constantFrom('close' as const, 'liquidate' as const) }) },
   { weight: 3, arbitrary: fc.record({ do: fc.constantFrom('cancel' as const, 'fill a part' as const), index }) },
   { weight: 1, arbitrary: fc.record({ do: fc.constant('pause' as const), seconds: fc.constantFrom(5, 20, 70) }) },
+  { weight: 2, arbitrary: fc.record({ do: fc.constant('assign' as const) }) },
+  { weight: 4, arbitrary: fc.record({ do: fc.constantFrom('trade and close here' as const, 'trade shares' as const), ...order }) },
 );
 const stretch = fc.record({
   /** Placed here before. */
@@ -33,14 +36,37 @@ const stretch = fc.record({
   happenings: fc.array(happening, { minLength: 1, maxLength: 4 }),
 });
 type Happening = typeof happening extends fc.Arbitrary<infer One> ? One : never;
+type Stretch = typeof stretch extends fc.Arbitrary<infer One> ? One : never;
+
+const five = { kind: 'limit', side: 'buy', size: 5 } as const;
+/** Random nights seldom come to these. */
+const examples: ['BUY' | 'SELL', Stretch[]][] = [
+  ['SELL', [{ orders: [five], computer: 'off', hasPage: true, happenings: [{ do: 'price', to: 85 }, { do: 'assign' }] }]],
+  [
+    'BUY',
+    [
+      {
+        orders: [],
+        computer: 'on',
+        hasPage: true,
+        happenings: [
+          { do: 'trade and close here', ...five },
+          { do: 'trade shares', ...five },
+        ],
+      },
+    ],
+  ],
+];
 
 function happen(app: BrokerApp, one: Happening): void {
   const held = app.held();
   if (one.do === 'price') app.setPrice(one.to);
-  if (one.do === 'trade') app.trade(one.side, one.size);
+  if (one.do === 'trade' || one.do === 'trade and close here') app.trade(one.side, one.size);
   if (one.do === 'place') app.place(one.kind, one.side, one.size);
   if (one.do === 'close' && !held.isZero()) app.trade(held.gt(0) ? 'sell' : 'buy', held.abs().toNumber());
   if (one.do === 'liquidate') app.liquidate();
+  if (one.do === 'assign') app.beside?.assign();
+  if (one.do === 'trade shares') app.beside?.tradeShares(one.side, one.size);
   if (one.do === 'cancel') app.waiting()[one.index]?.cancel();
   if (one.do === 'fill a part') app.waiting()[one.index]?.fillPart?.();
 }
@@ -60,14 +86,31 @@ async function live({ opened: { account, clock } }: BrokerApp, ms: number, hasPa
   }
 }
 
+async function closeHere({ opened: { account, push }, nerithId }: BrokerApp): Promise<void> {
+  await account.reader.getPositions(undefined, { isFresh: true });
+  await account.market.learnInstrument(nerithId);
+  account.stageClosePosition({ nerithId });
+  await push();
+}
+
 const sumOf = (trades: TradeHistoryEntry[]): Decimal =>
   Decimal.sum(0, ...trades.map(({ side, quantity = NaN }) => new Decimal(quantity).mul(side === 'SELL' ? -1 : 1)));
 
-/** What the owner is told that isn't so, and what he isn't told. `sizes` are those that his position has had. */
-function wrongNews({ opened, nerithId, hasOnePrice, held, findOrder }: BrokerApp, sizes: ReadonlySet<string>): string[] {
+/** Which positions are told as assigned: where there is one reason for all, it names none. */
+function assignedNames(words: string): string {
+  const [changes = '', reasons = ''] = words.split(' → ');
+  const [reason, names = changes] = /assigned[^(]*(?:\((.*?)\))?/.exec(reasons) ?? [];
+  return reason ? names : '';
+}
+
+/** What the owner is told that isn't so, and what he isn't told. `sizes` are those that his positions have had. */
+function wrongNews(
+  { opened, nerithId, hasOnePrice, beside, held, findOrder }: BrokerApp,
+  { sizes, happened }: { sizes: ReadonlySet<string>; happened: ReadonlySet<Happening['do']> },
+): string[] {
   const { git } = opened.account;
   const wrong: string[] = [];
-  const trades = git.tradeHistory();
+  const trades = git.tradeHistory().filter(({ contract }) => contract.nerithId === nerithId);
   // Of an order from the app it isn't known what it had filled before it was found.
   const isWhole = trades.every(({ source }) => source !== 'external');
   const counted = isWhole ? sumOf(trades) : git.positionBook.sizeOf(nerithId);
@@ -82,16 +125,30 @@ function wrongNews({ opened, nerithId, hasOnePrice, held, findOrder }: BrokerApp
     const real = `${booked.status}, ${booked.filled.toFixed()} for ${booked.filled.mul(booked.price).toFixed(2)}`;
     if (told !== real) wrong.push(`${side} ${quantity} ${orderType}: ${told}, and not ${real}`);
   }
+  // What he has traded in the app may have been assigned, for all that is known.
+  const wasTradedThere = (['trade', 'trade and close here', 'place', 'close', 'liquidate'] as const).some((one) => happened.has(one));
+  const { name } = instrumentWords(git.lastFilledOrder(nerithId)!.origin!.contract);
   const changes = (git.status(undefined, 0).refused ?? []).flatMap(({ operations, outcomes }) =>
     outcomes?.includes('positionChanged') ? operations : [],
   );
-  if (trades.some(({ source }) => source === 'reconcile') && changes.length === 0) wrong.push('nobody says that his position has changed');
+  const isKnown = happened.has('trade and close here'); // he has closed it himself
+  if (trades.some(({ source }) => source === 'reconcile') && changes.length === 0 && !isKnown)
+    wrong.push('nobody says that his position has changed');
   for (const words of changes) {
-    const named = [...words.matchAll(/(?:of your|you hold|gone, and) ([\d.]+)( short)?/g)];
+    // What has come in the place of what is gone: beside options, it may be added to others.
+    const sizeWords = beside ? /(?:of your|you hold) ([\d.]+)( short)?/g : /(?:of your|you hold|gone, and) ([\d.]+)( short)?/g;
+    const named = [...words.matchAll(sizeWords)];
     const isInvented = named.some(([, size = '', short]) => !sizes.has(`${short ? '-' : ''}${size}`));
     const isFalseReason =
-      /assigned|split|Probably liquidated|expired(?!, or closed)/.test(words) || (!hasOnePrice && words.includes('all the time'));
+      /split|Probably liquidated|Probably expired(?!.*, or closed)/.test(words) ||
+      (assignedNames(words).includes(name) && !(wasTradedThere ? /, or (?:expired|closed elsewhere)/ : /, or expired/).test(words)) ||
+      (!hasOnePrice && words.includes('all the time'));
     if (isInvented || isFalseReason) wrong.push(words);
+  }
+  for (const { changedElsewhere, message, stateAfter } of git.exportState().commits) {
+    const names = stateAfter.positions.map(({ contract }) => instrumentWords(contract).name);
+    const come = [...message.matchAll(/(?<=^|, (?:and )?)[\d.]+ (?:short )?([^,]+?) (?:has|have) come/g)];
+    if (changedElsewhere && !come.every(([, one = '']) => names.includes(one))) wrong.push(`${message}, and only ${names.join()} are held`);
   }
   return wrong;
 }
@@ -107,8 +164,9 @@ test.for(Object.keys(brokerApps) as (keyof typeof brokerApps)[])(
         await using _ = opened;
         const sizes = new Set<string>();
         const story: string[] = [];
+        const happened = new Set<Happening['do']>();
         const note = (what: string) => {
-          sizes.add(app.held().toFixed());
+          for (const size of [app.held(), ...(app.beside?.sizes() ?? [])]) sizes.add(size.toFixed());
           story.push(`${what} → ${app.held().toFixed()} held`);
         };
         const place = async (action: string, size: number, terms: object) => {
@@ -133,8 +191,10 @@ test.for(Object.keys(brokerApps) as (keyof typeof brokerApps)[])(
             } catch {
               continue; // refused there, such as an order for an option while one waits on its other side
             }
+            happened.add(one.do);
             note(`Computer ${computer}: ${JSON.stringify(one)}`);
             if (one.do === 'pause' && computer === 'on') await live(app, one.seconds * 1000, hasPage);
+            if (one.do === 'trade and close here' && computer === 'on' && !app.held().isZero()) await closeHere(app);
           }
           const isForWeeks = computer === 'off for weeks';
           if (isForWeeks) app.expire?.();
@@ -147,11 +207,11 @@ test.for(Object.keys(brokerApps) as (keyof typeof brokerApps)[])(
           // While nobody has the account on his screen, shares are looked at every quarter of an hour.
           await live(app, hasPage ? 12 * minute : 26 * minute, hasPage);
           const news = opened.account.git.status().refused?.flatMap(({ operations }) => operations);
-          expect(wrongNews(app, sizes), JSON.stringify({ story, news }, null, 1)).toEqual([]);
+          expect(wrongNews(app, { sizes, happened }), JSON.stringify({ story, news }, null, 1)).toEqual([]);
           if (isForWeeks && app.expire) break;
         }
       }),
-      { numRuns: Number(process.env['NIGHT_RUNS'] ?? 10) },
+      { numRuns: Number(process.env['NIGHT_RUNS'] ?? 10), examples },
     );
   },
 );
