@@ -69,7 +69,7 @@ export interface OperationResult {
   clientOrderId?: string;
   /** The exchange lets it make its position smaller, and never open another. */
   onlyReduces?: true;
-  /** The broker has forgotten the order. What is held tells how it has ended, unless as much was traded in the broker's app. */
+  /** The broker has forgotten the order: `OrderEnding` says what that means. */
   isLikely?: true;
 }
 

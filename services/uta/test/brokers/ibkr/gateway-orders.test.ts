@@ -415,6 +415,7 @@ test('an order that has filled while this computer was off is told as most likel
   await lookForMinutes(opened, 0.7, 10_000);
   const { git } = opened.account;
   expect(git.log()[0]?.operations[0]?.change).toMatch(/^Buy 3 AAPL .* → most likely filled: 3\./);
+  expect([git.orderHistory()[0], git.tradeHistory()[0]]).toMatchObject([{ status: 'filled', isLikely: true }, { isLikely: true }]);
   expect([git.status().refused, git.tradeHistory().length]).toEqual([undefined, 2]);
 });
 

@@ -144,7 +144,12 @@ export function clientOrderIdOf(order: OrderRecord | undefined): string | undefi
 export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.status ?? 'submitted';
 
 /** The history and the words of the log have it from here. */
-export function endingOf(order: OrderRecord): OrderEnding {
+export const endingOf = (order: OrderRecord): OrderEnding => ({
+  ...reasonOfEnd(order),
+  ...(order.result?.isLikely && { isLikely: true }),
+});
+
+function reasonOfEnd(order: OrderRecord): OrderEnding {
   const { result, terms, timestamp, endedIn, cancelledBy, replacedBy } = order;
   if (replacedBy) return { isReplaced: true };
   if (result?.status === 'unknown' && terms && endedIn && hasExpired(terms.contract, Date.parse(endedIn.timestamp)))

@@ -81,7 +81,7 @@ function unpricedRow(order: OrderRecord): TradeHistoryEntry[] {
       side: origin.side,
       ...(quantity && { quantity: quantity.toFixed() }),
       source: sourceOf(order),
-      ...(isByStop(order) && { isByStop: true }),
+      ...(result?.isLikely ? { isLikely: true } : isByStop(order) && { isByStop: true }),
       commitHash: endedIn.hash,
     },
   ];
