@@ -44,10 +44,7 @@ export async function openBrowser(baseURL: string) {
     browser,
     problems,
     async open(path: string, options: BrowserContextOptions = {}) {
-      const context = await browser.newContext({ baseURL, ...options });
-      // Pages ask again after ten seconds for most of what they show: here after one, or the tests would mostly wait for that.
-      await context.addInitScript('setInterval = ((start) => (act, ms) => start(act, Math.min(ms, 1000)))(setInterval)');
-      const page = await context.newPage();
+      const page = await (await browser.newContext({ baseURL, ...options })).newPage();
       page.setDefaultTimeout(60_000);
       page.on('pageerror', ({ message }) => problems.push(message));
       page.on('console', (message) => {
