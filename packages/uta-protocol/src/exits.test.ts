@@ -266,6 +266,20 @@ test.for<[what: string, held: number, secType: string, orders: object[], marked:
   ['the same where the stop of the bid comes first', 5, 'CRYPTO_PERP', [stopForAll(90), stopForAll(75), guardedBid], []],
   ['the stop for coins that are yet to be bought', 0, 'CRYPTO', [bid, { ...stopAt(90), keepsNothing: true }], []],
   ['the stop for coins that a profit keeps', 5, 'CRYPTO', [limit(110), { ...stopAt(90), keepsNothing: true }], [1]],
+  [
+    'a stop and a profit for a part of the coins, of which neither keeps any',
+    8,
+    'CRYPTO',
+    [stopAt(90), { orderType: 'MIT', auxPrice: '110' }].map((one) => ({ ...one, keepsNothing: true })),
+    [],
+  ],
+  [
+    'an earlier stop for more coins than are left, beside one for these',
+    3,
+    'CRYPTO',
+    [stopAt(95), { ...stopAt(90), totalQuantity: '3' }].map((one) => ({ ...one, keepsNothing: true })),
+    [0],
+  ],
 ])('orders for 5 beside a position: %s', ([, held, secType, terms, marked]) => {
   const traded = Object.assign(new Contract(), { ...contract, secType });
   const orders = terms.map((one) => ({ contract: traded, order: { action: 'SELL', totalQuantity: '5', ...one }, ...one }));

@@ -326,8 +326,8 @@ function entriesOf<O extends AnyOpenOrder>(orders: readonly O[], end: PositionEn
 }
 
 /**
- * For some sales that wait, the exchange keeps the coins, and the others share the rest. While none are held, sales may be for those of a purchase that
- * waits.
+ * For some sales that wait, the exchange keeps the coins, and the others share the rest, stops and profits apart. While none are held, sales may be for those
+ * of a purchase that waits.
  */
 function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: Decimal, entries: readonly O[]): GroupWithRoom<O>[] {
   const isToCome = held.isZero() && entries.length > 0;
@@ -338,9 +338,11 @@ function salesWithoutCoins<O extends AnyOpenOrder>(orders: readonly O[], held: D
   // The one that is for most is for too much, not what it leaves to another.
   const inOrder = (some: readonly O[]) =>
     exitGroups(some).toSorted((one, other) => largestOf(one.map(sizeOf)).cmp(largestOf(other.map(sizeOf))) || compareAlike(one, other));
-  const idle = groupsWithoutRoom(inOrder(sharing), held.sub(kept), sizeOf).filter(
-    ({ room }) => held.isZero() || room.add(kept).gt(0), // a second stop for all finds all sold
-  );
+  const onEachWay = [sharing.filter(isStop), sharing.filter((one) => !isStop(one) || isExitPair(one))];
+  const free = held.sub(kept);
+  const idle = onEachWay
+    .flatMap((some) => groupsWithoutRoom(inOrder(some), free, sizeOf))
+    .filter(({ group, room }) => room.gt(0) || largestOf(group.map(sizeOf)).gt(free)); // a second stop for all finds all sold
   return [...groupsWithoutRoom(inOrder(keeping), held, sizeOf), ...idle];
 }
 
