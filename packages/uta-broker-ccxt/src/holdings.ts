@@ -29,7 +29,7 @@ export async function readPerpetuals(client: ExchangeClient, walletId?: string):
   const positions = await Promise.all(
     queries.map((params) => client.read(`positions ${JSON.stringify(params)}`, (library) => library.fetchPositions(undefined, params))),
   );
-  const perpetuals = positions.flat().flatMap((position) => perpetualPosition(client.exchange, position) ?? []);
+  const perpetuals = positions.flat().flatMap((position) => perpetualPosition(client, position) ?? []);
   if (queries.length > 0) client.perpetuals = perpetuals;
   return perpetuals;
 }
@@ -98,7 +98,7 @@ export function positionsOf({ coins, perpetuals }: Holdings, exchange: string): 
   ];
 }
 
-function perpetualPosition(exchange: Exchange, position: LibraryPosition): Position | undefined {
+function perpetualPosition({ exchange, family }: ExchangeClient, position: LibraryPosition): Position | undefined {
   const { symbol = '' } = position;
   const market = exchange.markets?.[symbol] as MarketInterface | undefined;
   const contracts = decimalOf(position.contracts)?.abs();
@@ -121,6 +121,7 @@ function perpetualPosition(exchange: Exchange, position: LibraryPosition): Posit
     unrealizedPnL: (decimalOf(position.unrealizedPnl) ?? zero).mul(rate).toFixed(),
     realizedPnL: (decimalOf(position.realizedPnl) ?? zero).mul(rate).toFixed(),
     multiplier: '1',
+    ...(family.limitsMayEndStops && { limitsMayOpen: true }),
     ...(!isTradeable(market) && { notTradedHere: true }),
     risk: { ...(leverage && { leverage }), ...(liquidationPrice && { liquidationPrice }), ...(marginMode && { marginMode }) },
   };

@@ -34,6 +34,8 @@ export interface Position {
   priceStatus?: 'old' | 'unknown';
   /** Euros and the like at an exchange that lists them among the coins: nobody has bought them, and they gain nothing. */
   isMoney?: true;
+  /** Of a perpetual at an exchange to which no limit order is sent as one that only reduces it: once others have ended it, such an exit opens another. */
+  limitsMayOpen?: true;
   /** It can't be closed from here: no market sells it, or its kind isn't traded. */
   notTradedHere?: true;
   risk?: Record<string, unknown>;

@@ -38,6 +38,7 @@ export const positionOf = <P extends { contract: InstrumentName; avgCostSource?:
 export interface PositionSize {
   side: 'long' | 'short';
   quantity: Amount;
+  limitsMayOpen?: Position['limitsMayOpen'];
 }
 
 /** What an order has to do to end a position. Without one it is a sale. */
@@ -155,6 +156,7 @@ export type HeldPosition = Pick<
   | 'avgCostStatus'
   | 'hasUnknownGain'
   | 'isMoney'
+  | 'limitsMayOpen'
   | 'priceStatus'
   | 'risk'
 >;
@@ -181,4 +183,4 @@ export function isHeldFor(order: AnyOpenOrder['order'], position: PositionSize |
  * at some exchanges.
  */
 export const isPlacedToReduce = ({ contract, order, tpsl }: AnyOpenOrder, position: PositionSize | null | undefined): boolean =>
-  contract.secType === 'CRYPTO_PERP' && !tpsl && isHeldFor(order, position);
+  contract.secType === 'CRYPTO_PERP' && !tpsl && !(position?.limitsMayOpen && order.orderType === 'LMT') && isHeldFor(order, position);

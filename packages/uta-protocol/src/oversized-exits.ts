@@ -58,6 +58,7 @@ interface HoldingExits<O> {
   /** Below zero while it is to be bought back first. */
   held: Decimal;
   entries: O[];
+  limitsMayOpen: boolean;
 }
 
 const exitsOfHoldings = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): HoldingExits<O>[] =>
@@ -78,8 +79,9 @@ const exitsOfHoldings = <O extends AnyOpenOrder>(orders: readonly O[], positions
       // A stop whose limit the price has jumped past waits for its return: until then another one is not too much. Coins are kept for it.
       const isPassed = (one: O) => one.order.orderType === 'STP LMT' && end.contract.secType !== 'CRYPTO' && isPastLimit(one, positions);
       const exits = ofHolding.filter((one) => mayEnd(one, end) && (held.gt(0) ? !isPassed(one) : isExit(one) && !mayOpen(one)));
-      const isNone = exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract);
-      return isNone ? [] : { exits, held: held.sub(below), entries };
+      if (exits.length === 0 || end.contract.secType === 'CASH' || isCombination(end.contract)) return [];
+      const limitsMayOpen = positionsEndedBy(exits[0]!, positions).some((one) => one.limitsMayOpen);
+      return { exits, held: held.sub(below), entries, limitsMayOpen };
     }),
   );
 
@@ -115,11 +117,12 @@ export const oversizedExits = <O extends AnyOpenOrder>(orders: readonly O[], pos
  * left without a stop.
  */
 export const exitsToPlaceAnew = <O extends AnyOpenOrder>(orders: readonly O[], positions: readonly SizedPosition[]): SizedOrder<O>[] =>
-  exitsOfHoldings(orders, positions).flatMap(({ exits, held, entries }) => {
+  exitsOfHoldings(orders, positions).flatMap((holding) => {
+    const { exits, held, entries } = holding;
     if (exits[0]!.contract.secType !== 'CRYPTO_PERP' || held.lte(0)) return [];
     // What is placed anew leaves less to the others.
-    let [before, after] = [exits, exitsPlacedAnew(exits, entries, held)];
-    while (after !== before) [before, after] = [after, exitsPlacedAnew(after, entries, held)];
+    let [before, after] = [exits, exitsPlacedAnew(holding)];
+    while (after !== before) [before, after] = [after, exitsPlacedAnew({ ...holding, exits: after })];
     if (after === exits) return [];
     const stillTooLarge = new Set(exitsWithoutRoom(after, held, entries).flatMap(({ group }) => group)); // it would sell what a bid brings a stop for
     return exits.flatMap((order, index) =>
@@ -130,7 +133,7 @@ export const exitsToPlaceAnew = <O extends AnyOpenOrder>(orders: readonly O[], p
   });
 
 /** The exits once those only reduce the position that would open one. The same list where none would. */
-function exitsPlacedAnew<O extends AnyOpenOrder>(exits: O[], entries: readonly O[], held: Decimal): O[] {
+function exitsPlacedAnew<O extends AnyOpenOrder>({ exits, entries, held, limitsMayOpen }: HoldingExits<O>): O[] {
   const opening = exits.filter(mayOpenAfterOthers);
   if (exits.length === 1 || opening.length === 0) return exits;
   const [loss, profit] = waysOf(exits, entries, exits[0]!.order).map(({ turns }) => turns) as [Turn<O>[], Turn<O>[]];
@@ -140,7 +143,8 @@ function exitsPlacedAnew<O extends AnyOpenOrder>(exits: O[], entries: readonly O
     ...exitsAfterTurn(loss, profit, held),
     ...exitsAfterTurn(profit, loss, held),
   ];
-  const tooLarge = new Set(found.flatMap(({ group, isTooLarge }) => (isTooLarge ? group.filter(mayOpenAfterOthers) : [])));
+  const isToPlace = (one: O) => mayOpenAfterOthers(one) && !(limitsMayOpen && one.order.orderType === 'LMT'); // that would be the same again
+  const tooLarge = new Set(found.flatMap(({ group, isTooLarge }) => (isTooLarge ? group.filter(isToPlace) : [])));
   return tooLarge.size === 0 ? exits : exits.map((one) => (tooLarge.has(one) ? { ...one, onlyReduces: true } : one));
 }
 

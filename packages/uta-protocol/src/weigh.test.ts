@@ -661,6 +661,15 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     ...(isQuiet ? (['missing'] as const) : ([] as const)),
   ]),
   [
+    'a second target for all of a perpetual that limit orders may turn round',
+    [placing('SELL', 5, limit(120), perpetual)],
+    {
+      held: [{ ...holding(5), contract: perpetual, limitsMayOpen: true }],
+      orders: [waitingOrder('1', 'SELL', 5, limit(110), { contract: perpetual })],
+    },
+    /promised to other orders already, so it may be refused or sell too much/,
+  ],
+  [
     'a stop that turns a perpetual round, beside the stop of that',
     [placing('SELL', 8, stop(80), perpetual)],
     { held: [{ ...holding(5), contract: perpetual }], orders: [{ ...perpetualStop, onlyReduces: true }] },
