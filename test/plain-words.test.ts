@@ -216,7 +216,7 @@ test.each([
   ],
   [
     'Orders with exits wait on the other side. They would end this position, and their exits open a new one. Cancel them: 2510000000089@BTC/USDT:USDT',
-    'Another order waits on the other side, with exits of its own. It would end this position, and its exits open a new one. Cancel it in Brivora, under “Working orders”.',
+    'What waits on the other side would end this position, and its exits open a new one. Cancel it in Brivora, under “Working orders”.',
   ],
   [
     'Other orders to sell still wait, for more than this one leaves. Cancel them, or they open a new position: Sell 5 AAPL (7)',
@@ -236,7 +236,7 @@ test.each([
   ],
   [
     'Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
-    'Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel that order in Brivora, under “Working orders”. Placed anew for what you hold, it opens none.',
+    'Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel each such order in Brivora, under “Working orders”. Placed anew for what you hold, it opens none.',
   ],
   [
     'Only 9.99 SOL are free for a stop that is for 10: it may sell nothing. Cancel it, and place one for 9.99: 7',

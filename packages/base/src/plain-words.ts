@@ -225,11 +225,11 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Once (?:(?:this one|the limit order) has filled, a stop is for more than is left, and would open a new position|this position has ended, another order would open a new one)\. Cancel it, and place it anew(?: for what is held)?: then it opens none: .*$/s,
-    '$1Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel that order {working}. Placed anew for what you hold, it opens none.',
+    '$1Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel each such order {working}. Placed anew for what you hold, it opens none.',
   ],
   [
     /^(.*)Orders with exits wait on the other side\. They would end this position, and their exits open a new one\. Cancel them: .*$/s,
-    '$1Another order waits on the other side, with exits of its own. It would end this position, and its exits open a new one. Cancel it {working}.',
+    '$1What waits on the other side would end this position, and its exits open a new one. Cancel it {working}.',
   ],
   [
     /^(.*)Other orders to sell still wait, for more than this one leaves\. Cancel them(?: where they were placed)?, or this one: .*$/s,
