@@ -216,6 +216,85 @@ test.for<Case>([
   expect(toldBy(opened)).toEqual([]);
 });
 
+const writeInApp = (opened: Opened) => hold(opened, lowerCall, -2);
+const fillCall = ({ gateway }: Opened) => gateway.setPrice(call, 10);
+const waitingTitle = /^An option that waits to be written .*: AAPL call 110/;
+const writtenTitle = /^A written option .*: AAPL call 110/;
+
+test.for<{ name: string; isPlaced?: true; happen: (opened: Opened) => unknown; told?: RegExp; size?: number }>([
+  { name: 'while one from here waits', isPlaced: true, happen: writeInApp, told: waitingTitle },
+  {
+    name: 'beside one too many, while one from here waits',
+    isPlaced: true,
+    happen: (opened) => hold(opened, lowerCall, -3),
+    told: waitingTitle,
+    size: 200,
+  },
+  {
+    name: 'by an order that waits there, while one from here waits',
+    isPlaced: true,
+    happen: ({ gateway: { book, orders } }) => {
+      const inApp = { number: 0, clientId: 0, ref: '', conId: lowerCall, limit: '900', quantity: new Decimal(2) };
+      book.place({ ...orders[0]!, ...inApp });
+    },
+    told: waitingTitle,
+  },
+  {
+    name: 'before one from here fills that waits',
+    isPlaced: true,
+    async happen(opened) {
+      writeInApp(opened);
+      await passMinutes(opened);
+      fillCall(opened);
+    },
+    told: writtenTitle,
+  },
+  {
+    name: 'while the computer is off and one from here fills',
+    isPlaced: true,
+    happen: (opened) =>
+      opened.restart(() => {
+        writeInApp(opened);
+        fillCall(opened);
+      }),
+    told: writtenTitle,
+  },
+  {
+    name: 'a moment before one is sold here, whose card can’t tell that yet',
+    async happen(opened) {
+      writeInApp(opened);
+      await trade(opened, [[call, 'SELL']]);
+    },
+    told: writtenTitle,
+  },
+  {
+    name: 'a moment before one is sold here, whose card has told that',
+    async happen(opened) {
+      writeInApp(opened);
+      await passMinutes(opened, 0.5);
+      await trade(opened, [[call, 'SELL']]);
+    },
+  },
+  {
+    name: 'a moment before shares are sold here',
+    async happen(opened) {
+      writeInApp(opened);
+      await trade(opened, [[AAPL, 'SELL']]);
+    },
+    told: /^A written option .*: AAPL call 100/,
+  },
+])('calls that have their cover when they are written in the broker’s app $name', async ({ isPlaced, happen, told, size = 100 }) => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, AAPL, 300);
+  hold(opened, laterCall, -1);
+  await passMinutes(opened);
+  if (isPlaced) await trade(opened, [[call, 'SELL', '9']]);
+  await passMinutes(opened, 6);
+  await happen(opened);
+  await passMinutes(opened, 3);
+  expect(toldBy(opened)).toEqual(told ? [[expect.stringMatching(told), expect.stringContaining(`deliver ${size} AAPL`)]] : []);
+});
+
 test('a written option that is worth nothing on its last day obliges to nothing, though the broker lists it until it is cleared', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });
   const { account, clock, gateway } = opened;
@@ -402,6 +481,21 @@ test('whoever writes an option without cover is told of no loss', async () => {
   await passMinutes(opened);
   hold(opened, call, -2);
   await passMinutes(opened);
+  expect(toldBy(opened)).toEqual([]);
+});
+
+test('nor is he who does so in the broker’s app while the purchase of shares for another one waits here', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, SPY, 1);
+  hold(opened, put, -1);
+  await passMinutes(opened);
+  await trade(opened, [
+    [AAPL, 'BUY', '50'],
+    [call, 'SELL', '9'],
+  ]);
+  await passMinutes(opened, 6);
+  hold(opened, lowerCall, -1);
+  await passMinutes(opened, 3);
   expect(toldBy(opened)).toEqual([]);
 });
 

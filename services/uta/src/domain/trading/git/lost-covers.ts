@@ -16,7 +16,7 @@ import {
 } from '@corvask/uta-protocol/written-options.ts';
 import { Decimal } from 'decimal.js';
 import type { LedgerOrders } from './ledger-orders.ts';
-import { isOwnersDecision } from './observation-commits.ts';
+import { isOpening, isOwnersDecision } from './observation-commits.ts';
 import { changeLeft, orderSide, type OrderRecord } from './order-record.ts';
 
 type Orders = Pick<LedgerOrders, 'countedSize' | 'fills' | 'isCountedOn' | 'orderNamedBy' | 'termsOf' | 'waitingOrders'>;
@@ -72,6 +72,11 @@ const zero = new Decimal(0);
 
 /** In the night after its last day the broker books what has come of an option. */
 const settlementMs = 15 * 60 * 60_000;
+
+/** What was written elsewhere is booked once the broker has listed it for so long at least: cards have told of it since. */
+const bookedAfterMs = 45_000;
+/** What orders have filled so shortly before may have come after it: of a night without the computer, the ledger hears of both in the morning. */
+const latelyMs = 5 * 60_000;
 
 /** Whether a written option obliges to nothing more, though it may be told later that it is gone. One that still has a price is assigned in that night. */
 export const isSettled = (option: Partial<Contract>, price: string | undefined, now: number): boolean =>
@@ -129,8 +134,10 @@ export class LostCovers {
     const knownBefore = Decimal.max(0, gapThen.sub(before ? gapGoneWithOthers(commit, written, before) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
     const planGrowth = Decimal.max(0, planned.quantity.sub(before?.written.planned.quantity ?? 0));
+    const heldGrowth = Decimal.max(0, now.quantity.sub(before?.written.now.quantity ?? 0));
     // What is held has its cover first, so what he adds without any is what waits, whichever of them he has placed last.
-    const toWrite = Decimal.min(written.sizeToWrite, toWriteThen.add(Decimal.min(added, planGrowth)));
+    const toWriteGrowth = Decimal.max(0, Decimal.min(added, planGrowth).sub(heldGrowth));
+    const toWrite = Decimal.min(written.sizeToWrite, toWriteThen.add(toWriteGrowth));
     // What the owner knows stays known while it is so, and what is new as far as it is without cover once his plan is carried out.
     const known = knownBefore.add(added);
     const knownGap = Decimal.max(Decimal.min(knownBefore, now.quantity), Decimal.min(known, planned.quantity));
@@ -162,13 +169,38 @@ export class LostCovers {
       return contract?.symbol === symbol;
     });
     const gapGrowth = planned.quantity.sub(before?.planned.quantity ?? 0);
-    if (commit.unasked && right === 'C') return zero;
-    if (!isOwnersDecision(commit) || traded.length === 0) return Decimal.min(gapGrowth, size.sub(before?.size ?? 0));
+    const sizeGrowth = size.sub(before?.size ?? 0);
+    if (commit.unasked) return right === 'C' ? zero : Decimal.min(gapGrowth, sizeGrowth);
+    if (isOpening(commit)) return planned.quantity;
+    if (!isOwnersDecision(commit) || traded.length === 0)
+      return sizeGrowth.gt(0) ? Decimal.min(sizeGrowth, this.#gapMadeElsewhere(commit, written)) : zero;
     const writtenIds = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
     const isWriting = traded.some(
       (one) => one.action === 'placeOrder' && orderSide(one.order) === 'SELL' && writtenIds.has(one.contract.nerithId),
     );
     return isWriting ? planned.quantity : gapGrowth;
+  }
+
+  /**
+   * What has no cover apart from the orders from here whose cards could not tell of it yet: whoever writes an option elsewhere has the cover that they take
+   * later. The same goes for shares that have gone at the same time.
+   */
+  #gapMadeElsewhere(commit: GitCommit<WireOrder>, { symbol, right, holdings }: WrittenOptions): Decimal {
+    const timeBefore = (ms: number) => new Date(Date.parse(commit.timestamp) - ms).toISOString();
+    const [listedAt, latelyAt] = [timeBefore(bookedAfterMs), timeBefore(latelyMs)];
+    const isUnaware = ({ origin, timestamp }: OrderRecord) => !origin?.isForeign && timestamp < listedAt;
+    const { fills } = this.#orders;
+    const lately = fills.list.slice(fills.list.findLastIndex(({ timestamp }) => timestamp < latelyAt) + 1);
+    const sold = lately.flatMap(({ order, side, quantity, ...fill }): Holding | [] => {
+      const contract = fills.contractOf(fill.contract.nerithId ?? '');
+      const isApart = order ? isUnaware(order) : fill.commit === commit && contract?.secType === 'STK';
+      return contract && side === 'SELL' && isApart ? { contract, size: quantity } : [];
+    });
+    const waiting = this.#orders.waitingOrders().flatMap((order): Holding | [] => {
+      const part = isUnaware(order) ? this.#waitingPartOf(order) : undefined;
+      return part ? { contract: part.contract, size: part.size.neg() } : [];
+    });
+    return obligationWith(withoutRepeats([...holdings, ...sold, ...waiting]), symbol, right).quantity;
   }
 
   #readWritten(now: number): WrittenOptions[] {
