@@ -231,6 +231,16 @@ test.for<{ name: string; isPlaced?: true; happen: (opened: Opened) => unknown; t
     size: 200,
   },
   {
+    name: 'beside one too many, before one from here is cancelled',
+    isPlaced: true,
+    async happen(opened) {
+      const { account } = opened;
+      hold(opened, lowerCall, -3);
+      await passMinutes(opened);
+      await account.cancelAtOnce(account.git.getPendingOrderIds()[0]!, 'No');
+    },
+  },
+  {
     name: 'by an order that waits there, while one from here waits',
     isPlaced: true,
     happen: ({ gateway: { book, orders } }) => {

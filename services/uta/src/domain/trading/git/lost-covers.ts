@@ -255,19 +255,18 @@ const hasExpiredOption = ({ timestamp }: GitCommit<WireOrder>, options: Iterable
 
 /**
  * How much had no cover only beside others that are gone by now: next month's calls are written for the shares that this month's leave. Whoever buys some
- * back chooses which of the others he keeps, but not what still waits to be written.
+ * back, or cancels the order for them, chooses which of the others he keeps, but not what still waits to be written.
  */
 function gapGoneWithOthers(commit: GitCommit<WireOrder>, written: WrittenOptions, { written: then, knownToWrite }: Cover): Decimal {
   const heldOf = ({ size, sizeToWrite }: WrittenOptions) => size.sub(sizeToWrite);
-  const hasLess = heldOf(written).lt(heldOf(then));
-  if (hasLess && written.right === 'P') return zero; // shares cover no puts
+  if (heldOf(written).lt(heldOf(then)) && written.right === 'P') return zero; // shares cover no puts
   const withSharesThen = [
     ...written.holdings.filter(({ contract }) => contract.right),
     ...then.holdings.filter(({ contract }) => !contract.right),
   ];
   const gone = Decimal.max(0, then.planned.quantity.sub(obligationWith(withSharesThen, written.symbol, written.right).quantity));
-  const areBoughtBack = hasLess && !isReconciliation(commit) && !hasExpiredOption(commit, then.planned.byOption.keys());
-  return areBoughtBack ? Decimal.min(gone, knownToWrite) : gone;
+  const areEndedByOrder = !isReconciliation(commit) && !hasExpiredOption(commit, then.planned.byOption.keys());
+  return areEndedByOrder ? Decimal.min(gone, knownToWrite) : gone;
 }
 
 /** Each instrument once, with all that there is of it. */
