@@ -46,7 +46,7 @@ const movesExit = (one: WeighedOperation): boolean =>
 /** What is refused costs and brings nothing. Where no other trade goes out, the owner reads what it would come to. */
 function withoutRefused(weighed: readonly WeighedOperation[]): readonly WeighedOperation[] {
   const going = weighed.filter(({ goesOut }) => goesOut);
-  return going.some(({ side }) => side !== undefined) ? going : weighed;
+  return going.some(({ side }) => side !== undefined) ? going : weighed.filter(({ isTooLate }) => !isTooLate);
 }
 
 /** The stops or the others, whichever come to more: the price goes one way. */

@@ -48,6 +48,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'goesOut'
   entriesWithSamePart: readonly BrokerOrder[];
   /** A limit refuses it only while the other side of the roll or spread waits. */
   passesOnceFilled: boolean;
+  /** An order before it that won't go out, and without which it isn't sent. */
+  missingOrder: Pick<WeighedOperation, 'isTooLate'> | undefined;
   /** What an order that is to be replaced has filled since this was staged. */
   filledMeanwhile: Decimal | undefined;
   /** What a cancelled order has filled, and what nothing ends then: its exits are cancelled with it. */
@@ -78,8 +80,6 @@ interface WarningTerms {
   missingReadings: MissingReadings;
   /** It was to buy back what was owed when it was prepared, and no more is. */
   buysBackNothing: boolean;
-  /** Whether another order of the same commit isn't sent where a close finds nothing. */
-  hasOtherHalf: boolean;
 }
 
 /** Of who sells more than he holds, by what he has. */
@@ -116,6 +116,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     sharesOfSpread,
     shortWithoutCall,
     lacksStop,
+    missingOrder,
     quantity,
   } = warned;
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
@@ -127,6 +128,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     limitWarning(warned, terms),
     'contract' in operation && expiryWarning(operation.contract, now, nextOpening),
     unsentWarning(warned, terms),
+    missingOrder?.isTooLate === false && 'It counts on an order before it: if that is refused, this will not be sent either.',
     resultingOrder &&
       !filledPart &&
       !keepsTrigger(operation, resultingOrder) &&
@@ -197,9 +199,10 @@ function expiryWarning(contract: JsonForm<Contract>, now: number, nextOpening: s
 
 /** Why it goes out no more. */
 export function unsentWarning(warned: WarnedOperation, terms: WarningTerms): string | undefined {
-  const { operation, resultingOrder, filledMeanwhile } = warned;
+  const { operation, resultingOrder, filledMeanwhile, missingOrder } = warned;
   const tooLate = closeWarning(warned, terms);
   if (tooLate) return tooLate;
+  if (missingOrder?.isTooLate) return 'This will not be sent either: it counts on an order before it.';
   if (filledMeanwhile)
     return `This will not be sent: an order that is to be replaced has filled ${terms.formats.number(filledMeanwhile.toFixed())} meanwhile.`;
   const isResized = operation.action === 'modifyOrder' && operation.changes.totalQuantity !== undefined;
@@ -210,13 +213,11 @@ export function unsentWarning(warned: WarnedOperation, terms: WarningTerms): str
 /** Less may be held than when the close was prepared: a stop has sold some, or written options were assigned. */
 function closeWarning(
   { operation, position }: WarnedOperation,
-  { formats: { number }, hasOtherHalf, buysBackNothing }: WarningTerms,
+  { formats: { number }, buysBackNothing }: WarningTerms,
 ): string | undefined {
-  if (buysBackNothing && position !== undefined)
-    return 'You are short of none any more: there is nothing left to buy back, so nothing of this will be sent.';
+  if (buysBackNothing) return 'You are short of none any more: there is nothing left to buy back, so nothing of this will be sent.';
   if (operation.action !== 'closePosition' || position === undefined) return undefined;
-  if (position === null)
-    return `You hold none any more: there is nothing left to close.${hasOtherHalf ? ' What belongs to it, such as the other half of a roll, will not be sent either.' : ''}`;
+  if (position === null) return 'You hold none any more: there is nothing left to close.';
   const { quantity } = operation;
   return quantity && signedSize(position).abs().lt(quantity)
     ? `This will not be sent: it is to close ${number(quantity)}, and the position is only ${number(position.quantity)} by now.`

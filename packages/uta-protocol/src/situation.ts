@@ -39,7 +39,14 @@ export function closingOrder(
 ): ResultingOrder | undefined {
   const position = positions && positionOf(positions, contract);
   const totalQuantity = quantity ?? position?.quantity ?? '0';
-  if (positions && (!position || signedSize(position).abs().lt(totalQuantity))) return undefined;
+  if (
+    positions &&
+    (!position ||
+      signedSize(position)
+        .abs()
+        .lt(quantity ?? 0))
+  )
+    return undefined;
   return {
     contract,
     order: { action: endingSide(position), orderType: 'MKT', tif: '', totalQuantity } as WaitingOrder['order'],

@@ -1230,7 +1230,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a roll whose first half is done already',
     [{ action: 'closePosition', contract: call }, placing('SELL', 1, limit(3), option('C', 110))],
     { held: [holding(100)] },
-    /: You hold none any more: there is nothing left to close\. What belongs to it, .* will not be sent either\.$/,
+    /^Sell .*: This will not be sent either: it counts on an order before it\.$/,
   ],
   [
     'the same of a bought call, in whose place the other one is bought all the same',
@@ -2651,7 +2651,7 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
         const account = readingsOf({ held: positions, orders, prices: asTold, percent: 100 });
         const commit = [...earlier.map((one) => orderFor({ ...one, isAtMarket: true }) as never), operation];
         const { operations } = weigh(commit, { ...account, unasked: true });
-        const sent = operations.filter(({ verdict }) => verdict.says === 'yes');
+        const sent = operations.filter(({ goesOut }) => goesOut);
         const now: Situation = { positions, orders };
         const situationThen = (some: typeof operations) =>
           some.reduce((situation, one) => situationAfter(situation, one.operation, one.operation !== operation), now);

@@ -35,7 +35,6 @@ import {
 import {
   decimalIfSet,
   isAtMarket,
-  isHeldFor,
   isOnOtherMargin,
   isPlacedToReduce,
   isOption,
@@ -60,6 +59,7 @@ import { isCounterpart, limitAnswer, secondsRemaining } from './limit-answer.ts'
 import { getOperationSymbol } from './ledger.ts';
 import { numberLimit } from './limits.ts';
 import { marketPricesOf, type MarketPrices } from './market-price.ts';
+import { isClosedAlready, missingOrder } from './missing-orders.ts';
 import { moneyOf } from './order-money.ts';
 import { closedMarketWords, hasExpired, isOptionInNewYork, saysThatItWaits, waitsForOpening } from './market-hours.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
@@ -127,6 +127,8 @@ export class Weighing {
   readonly #changedOrders = new Map<string, BrokerOrder>();
   readonly #pauses: Map<string, string>;
   readonly #hasOneTrade: boolean;
+  /** The places of purchases that were to buy back what is owed no more: with one of them, nothing of the commit is sent. */
+  readonly #purchasesOfNothing: readonly number[];
 
   constructor(asked: readonly JsonOperation[], readings: AccountReadings) {
     const { operations = asked } = readings;
@@ -155,6 +157,9 @@ export class Weighing {
     const orders = valueOf(readings.openOrders)?.filter(({ orderState }) => !orderState || isWorking({ orderState }));
     this.#situation = { positions, orders };
     this.#situationBefore = this.#situation;
+    const isOwed = (one: JsonOperation | undefined) =>
+      !positions || (one?.action === 'placeOrder' && positionsEndedBy(one, positions).length > 0);
+    this.#purchasesOfNothing = (readings.purchasesBack ?? []).filter((place) => !isOwed(operations[place]));
     this.#course = new WorstCourse(this.#situation, this.#measures, { keepsCover: readings.unasked !== true });
     this.#countedBefore = this.#course.positions;
     this.#heldBefore = (readings.tradesBack ?? []).reduce(positionsAfterFill, [...(positions ?? [])]);
@@ -218,8 +223,7 @@ export class Weighing {
       nextOpening: this.#readings.nextOpening,
       endedOptions: positions?.filter((one) => one.side === 'short' && one.contract.right && hasExpired(one.contract, now)) ?? [],
       missingReadings: this.#missingReadings,
-      buysBackNothing: this.#readings.purchasesBack?.includes(this.#weighed.length) === true && heldNow?.side !== 'short',
-      hasOtherHalf: operation.action === 'closePosition' && position === null && this.#hasOtherHalf(operation),
+      buysBackNothing: this.#purchasesOfNothing.includes(this.#weighed.length),
     };
     const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
       heldBefore: this.#countedBefore,
@@ -249,27 +253,33 @@ export class Weighing {
       sharesOfSpread: operation.action === 'placeOrder' ? this.#sharesOfSpread(operation) : undefined,
       shortWithoutCall: this.#shortWithoutCall(operation, resultingOrder),
       lacksStop: operation.action === 'placeOrder' && position?.side !== 'short' && !hasStop && this.#lacksStop(operation),
+      missingOrder: this.#missingOrder(operation, resultingOrder),
     };
-    const isTooLate = unsentWarning(warned, terms) !== undefined;
-    const goesOut = !isTooLate && (verdict.says !== 'no' || warned.passesOnceFilled);
+    const isTooLate = hasEnded || this.#purchasesOfNothing.length > 0 || unsentWarning(warned, terms) !== undefined;
+    const goesOut = !isTooLate && !warned.missingOrder && (verdict.says !== 'no' || warned.passesOnceFilled);
     this.#weighed.push({ ...weighed, isTooLate, goesOut, warnings: orderWarnings(warned, terms) });
-    if (verdict.says === 'no' || isTooLate) return;
+    if (verdict.says === 'no' || isTooLate || warned.missingOrder) return;
     this.#situation = after;
     this.#course.update(after);
   }
 
-  /** Whether a later order sells what isn't held, such as the new option of a roll: without this close, it isn't sent. */
-  #hasOtherHalf(close: JsonOperation): boolean {
-    const { positions = [] } = this.#situation;
-    return this.#operations
-      .slice(this.#weighed.length + 1)
-      .some(
-        (one) =>
-          one.action === 'placeOrder' &&
-          one.order.action === 'SELL' &&
-          getOperationSymbol(one) === getOperationSymbol(close) &&
-          !isHeldFor(one.order, positionOf(positions, one.contract)),
-      );
+  /** One before this operation that won't go out, and without which this one doesn't either. */
+  #missingOrder(operation: JsonOperation, resultingOrder: ResultingOrder | undefined): WeighedOperation | undefined {
+    const failed = this.#weighed.filter(({ goesOut }) => !goesOut);
+    const { positions: positionsBefore } = this.#situationBefore;
+    if (failed.length === 0 || !positionsBefore) return undefined;
+    const { positions = [], orders = [] } = this.#situation;
+    const step = this.#steps[this.#weighed.length]!;
+    const isHeld = positions.some(({ contract }) => holdingKey(contract) === step.holding);
+    const staysFor = ({ operation: other }: WeighedOperation) =>
+      step.isExit && isHeld && isAmong(step.replacedBy, other) && !isClosedAlready(other, positionsBefore);
+    const waitsStill = ({ operation: other }: WeighedOperation) =>
+      'orderId' in other && isAmong(cancellationsToCheckForFills(step), other) && orders.some(({ orderId }) => orderId === other.orderId);
+    const replaced = failed.find((one) => staysFor(one) || waitsStill(one));
+    if (replaced) return replaced;
+    const isClose = operation.action === 'closePosition';
+    const trade = isClose ? closingOrder(operation, positionsBefore) : resultingOrder?.addsQuantity ? resultingOrder : undefined;
+    return trade && missingOrder({ trade, isClose, failed, positionsBefore }, { positions, orders })?.step;
   }
 
   /** The orders of which the owner is warned beside an operation. `after` is the account once that has gone out. */
@@ -611,6 +621,9 @@ function isPriceReached(order: Extract<JsonOperation, { action: 'placeOrder' }>[
 /** Whether an exchange keeps coins for a sale that waits, and sells them to nobody else meanwhile. */
 const keepsCoins = ({ contract, order, keepsNothing }: BrokerOrder): boolean =>
   contract.secType === 'CRYPTO' && order.action === 'SELL' && !keepsNothing;
+
+const isAmong = (steps: readonly CommitStep<JsonOperation>[], operation: JsonOperation): boolean =>
+  steps.some((one) => one.operation === operation);
 
 /** What an operation closes, also where it is written as an order. */
 const closeOf = (operation: JsonOperation, position: HeldPosition | null | undefined) =>

@@ -7,7 +7,7 @@ export function sendLabel({ isReal }: Account, operations: Weighed['operations']
   const money = isReal ? 'with real money' : 'on paper';
   const [only] = operations;
   if (operations.length !== 1 || only === undefined) {
-    const count = operations.filter(({ isTooLate }) => !isTooLate).length;
+    const count = operations.filter(({ goesOut }) => goesOut).length || operations.length; // what a limit refuses now may pass in a moment
     return `Send ${count === operations.length ? 'all' : `${count} of`} ${operations.length} orders ${money}`;
   }
   if (only.operation.action === 'cancelOrder') return 'Cancel the order';

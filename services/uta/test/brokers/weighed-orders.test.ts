@@ -93,20 +93,20 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
         if (staged.length === 0) continue;
         await weighOperations(sdk, staged, { unasked }); // the first look after a trade may come too soon for the account's worth
         const { operations } = await weighOperations(sdk, staged, { unasked });
-        const reads = operations.map(
-          ({ words, verdict }) => `${words.deed} ${words.price}: ${'reason' in verdict ? verdict.reason : 'passes'}`,
-        );
+        const reads = operations.map(({ words, verdict, warnings }) => {
+          const isLeftOut = warnings.some((line) => line.includes('counts on an order before it'));
+          return `${words.deed} ${words.price}: ${isLeftOut ? 'Not sent' : 'reason' in verdict ? verdict.reason : 'passes'}`;
+        });
         const { hash } = account.commit('random');
         await account.push(hash, unasked ? '@agent' : undefined);
         const results = account.git.show(hash)?.results ?? [];
-        // What comes after an order that the broker has refused is another matter, and so is a sale that counts on a purchase which was.
-        const refusedAt = results.findIndex(({ success, error }) => !success && !error?.startsWith('[guard:'));
-        const isForeseen = (_: unknown, index: number) =>
-          (refusedAt === -1 || index <= refusedAt) &&
-          !/belongs to an order before it|was to be bought back/.test(results[index]?.error ?? '');
+        // What comes after an order that the broker has refused is another matter.
+        const refusedAt = results.findIndex(({ success, error }) => !success && !/^(?:\[guard:|Not sent)/.test(error ?? ''));
+        const isForeseen = (_: unknown, index: number) => refusedAt === -1 || index <= refusedAt;
         const does = operations.map(({ words }, index) => {
-          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The|So the) (?:order|stop) that was .*)?$/.exec(results[index]?.error ?? '');
-          return `${words.deed} ${words.price}: ${refusal?.[1] ?? 'passes'}`;
+          const { error = '' } = results[index] ?? {};
+          const refusal = /^\[guard:[\w-]+\] (.*?)(?:\. (?:The|So the) (?:order|stop) that was .*)?$/.exec(error);
+          return `${words.deed} ${words.price}: ${refusal?.[1] ?? (error.startsWith('Not sent') ? 'Not sent' : 'passes')}`;
         });
         expect(does.filter(isForeseen)).toEqual(reads.filter(isForeseen));
       }
@@ -114,6 +114,52 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
     { numRuns: 15 },
   );
 });
+
+test.for(Object.keys(engines))(
+  'at %s a card counts as sent what the push sends, also once positions and orders have ended',
+  async (name) => {
+    const since = fc.constantFrom('nothing', 'positions end', 'positions end', 'orders end');
+    const plan = fc.record({ closes: fc.boolean(), wanted: fc.array(operation, { minLength: 1, maxLength: 4 }), since });
+    await fc.assert(
+      fc.asyncProperty(fc.nat(1), fc.array(plan, { minLength: 2, maxLength: 5 }), async (which, plans) => {
+        const engine = await engines[name]!();
+        await using opened = await openServed(engine);
+        const { account, sdk } = opened;
+        const { broker, keys } = engine;
+        const nerithId = `${broker.id}|${keys[which % keys.length]}`;
+        const waitForList = async () => name !== 'paper' && pause(10_000, engine.clock!);
+        for (const { closes, wanted, since: event } of plans) {
+          await waitForList();
+          if (closes && (await broker.getPositions()).length > 0) account.stageClosePosition({ nerithId });
+          for (const one of wanted) {
+            if (['cancel', 'change'].includes(one.do) && !account.git.getPendingOrderIds()[one.which]) continue;
+            await stage(account, nerithId, one).catch(() => undefined);
+          }
+          if (account.git.status().staged.length === 0) continue;
+          const { hash } = account.commit('random');
+          if (event === 'positions end') for (const { contract } of await broker.getPositions()) await broker.closePosition(contract);
+          if (event === 'orders end') for (const { orderId } of (await broker.getOpenOrders?.()) ?? []) await broker.cancelOrder(orderId);
+          await waitForList();
+          const { staged } = await sdk.status();
+          const { operations, isTooLate, endedPositionsText } = await weighOperations(sdk, staged);
+          await sdk.push(hash, undefined, endedPositionsText).catch(() => sdk.reject(undefined, hash));
+          const results = account.git.show(hash)?.results ?? [];
+          if (results.length === 0) expect(isTooLate).toBe(true);
+          // What the broker refuses is another matter, and so is what comes after it. An order that has ended counts as cancelled to whoever cancels it.
+          const refusedAt = results.findIndex(
+            ({ success, error }, index) => operations[index]?.goesOut && !success && !error?.startsWith('Not sent'),
+          );
+          const isForeseen = (_: unknown, index: number) =>
+            results[index] && operations[index]?.operation.action !== 'cancelOrder' && (refusedAt === -1 || index < refusedAt);
+          const namesOf = (isSent: (index: number) => boolean | undefined) =>
+            operations.map(({ words }, index) => `${words.deed} ${words.price}: ${isSent(index) ? 'sent' : 'stays'}`).filter(isForeseen);
+          expect(namesOf((index) => results[index]?.success)).toEqual(namesOf((index) => operations[index]?.goesOut));
+        }
+      }),
+      { numRuns: 15 },
+    );
+  },
+);
 
 test.for(Object.keys(engines))('at %s no limit keeps a position from being guarded or ended', async (name) => {
   const engine = await engines[name]!();
