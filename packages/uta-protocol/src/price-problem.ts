@@ -3,8 +3,9 @@ import type { Position, Quote, Tpsl } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 import { exitProblem, type OrderWithPrices } from './order-abilities.ts';
 import { isExitPair } from './exits.ts';
-import { decimalIfSet, endingSide, limitsLoss } from './holding.ts';
+import { decimalIfSet, endingSide, limitsLoss, type AnyOpenOrder, type HeldPosition } from './holding.ts';
 import { marketPricesOf, type QuotedPrices } from './market-price.ts';
+import { positionAtExit } from './position-at-exit.ts';
 
 /** Without offers beside it, an older trade says nothing of the price now. */
 const oldTradeMs = 5 * 60_000;
@@ -51,7 +52,7 @@ export function isStopReached(order: OrderWithPrices, price: Decimal): boolean {
 }
 
 /** At which price the exchange closes a position by itself, where it tells that. */
-export function liquidationPriceOf({ risk }: Pick<Position, 'risk'>): Decimal | undefined {
+export function liquidationPriceOf({ risk }: Pick<Position | HeldPosition, 'risk'>): Decimal | undefined {
   const price = risk?.['liquidationPrice'];
   const end = typeof price === 'string' ? decimalIfSet(price) : undefined;
   return end?.gt(0) ? end : undefined;
@@ -74,17 +75,23 @@ export function isAtLiquidation(price: Decimal, position: Pick<Position, 'side' 
 
 /**
  * With borrowed money, the exchange closes a position by itself at some price. Gives that where the price gets there before it gets to the stop of the
- * position. Who also holds the opposite may be told a price on the side of his profit: it comes from both together.
+ * position. Who also holds the opposite may be told a price on the side of his profit: it comes from both together. Where another exit ends a part of the
+ * position first, the exchange closes the rest later, and nobody knows yet at which price.
  */
 export function liquidationBeforeStop(
-  { action, orderType, auxPrice }: OrderWithPrices,
-  position: Pick<Position, 'side' | 'marketPrice' | 'risk'>,
+  stop: AnyOpenOrder,
+  position: Pick<Position | HeldPosition, 'side' | 'quantity' | 'marketPrice' | 'risk'>,
+  openOrders: readonly AnyOpenOrder[],
 ): Decimal | undefined {
+  const { action, orderType, auxPrice } = stop.order;
   const end = liquidationPriceOf(position);
-  const [stop, now] = [auxPrice, position.marketPrice].map(decimalIfSet);
-  if (!stop || !now || !end || !orderType.startsWith('STP') || action !== endingSide(position)) return undefined;
-  const isBetween = position.side === 'short' ? end.gt(now) && end.lte(stop) : end.lt(now) && end.gte(stop);
-  return isBetween ? end : undefined;
+  const [price, now] = [auxPrice, position.marketPrice].map(decimalIfSet);
+  if (!price || !now || !end || !orderType?.startsWith('STP') || action !== endingSide(position)) return undefined;
+  const isBetween = position.side === 'short' ? end.gt(now) && end.lte(price) : end.lt(now) && end.gte(price);
+  if (!isBetween) return undefined;
+  const { side, quantity } = position;
+  const left = positionAtExit({ ...stop, order: { ...stop.order, auxPrice: end } }, openOrders, { side, quantity }).quantity;
+  return left.lt(quantity) ? undefined : end;
 }
 
 /** What an order waits for: its price, and the target of a stop that takes profit, too. */

@@ -2256,6 +2256,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [{ ...holding(10), risk: { liquidationPrice: '60' } }] },
     /^The exchange closes this position by itself at 60 already/,
   ],
+  ...[70, 55].map((nearer): [string, object[], Account, RegExp, 'missing'?] => [
+    `the same where another stop is to sell a half at ${nearer}`,
+    [placing('SELL', 5, stop(50))],
+    { held: [{ ...holding(10), risk: { liquidationPrice: '60' } }], orders: [waitingOrder('1', 'SELL', 5, stop(nearer))] },
+    /^The exchange closes this position by itself/,
+    ...(nearer === 70 ? (['missing'] as const) : ([] as const)),
+  ]),
   ...['cross', 'isolated'].map((marginMode): [string, object[], Account, RegExp, 'missing'?] => [
     `more of a perpetual, held ${marginMode}, with a stop that the exchange forestalls`,
     [addingWithStop(50)],

@@ -254,6 +254,7 @@ export class Weighing {
       shortWithoutCall: this.#shortWithoutCall(operation, resultingOrder),
       lacksStop: operation.action === 'placeOrder' && position?.side !== 'short' && !hasStop && this.#lacksStop(operation),
       missingOrder: this.#missingOrder(operation, resultingOrder),
+      ordersBeside: [...(this.#ordersStaying() ?? []), ...this.#ordersPlacedNext()],
     };
     const isTooLate = hasEnded || this.#purchasesOfNothing.length > 0 || unsentWarning(warned, terms) !== undefined;
     const goesOut = !isTooLate && !warned.missingOrder && (verdict.says !== 'no' || warned.passesOnceFilled);
@@ -464,7 +465,7 @@ export class Weighing {
     const entries = cancelled.filter((one) => filledPartEndedByExits(orders, one).gt(0));
     const [entry] = entries;
     if (!entry) return undefined;
-    const placedNext = this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' ? one : []));
+    const placedNext = this.#ordersPlacedNext();
     const waiting = orders.filter((one) => !one.opensPosition && !entries.some(({ orderId }) => orderId === one.attachedTo));
     const exits = [...waiting, ...placedNext].filter(
       (one) => holdingKey(one.contract) === holdingKey(entry.contract) && one.order.action !== entry.order.action,
@@ -525,6 +526,10 @@ export class Weighing {
     const opened = unfilledQuantity(order).sub(Decimal.max(0, ended));
     const free = Decimal.max(0, unfilledSumOfGroups(waiting).add(Decimal.min(0, ended)));
     return opened.gt(0) && unfilledSumOfGroups(next).add(free).gte(opened);
+  }
+
+  #ordersPlacedNext() {
+    return this.#operations.slice(this.#weighed.length + 1).flatMap((one) => (one.action === 'placeOrder' ? one : []));
   }
 
   /** Those that wait, without what the same commit cancels next. */

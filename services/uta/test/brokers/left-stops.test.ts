@@ -40,6 +40,19 @@ test.for(sides)('the owner is told of the stop that a %s perpetual has left', as
   expect(okx.positions.size).toBe(1);
 });
 
+test('a stop does not count as too late where a nearer one sells a half first, which moves the liquidation away', async () => {
+  await using opened = await openAtOkx();
+  const { account, push } = opened;
+  const order = { nerithId: 'okx|SOL/USDT:USDT', orderType: 'MKT', tif: 'GTC' };
+  account.stagePlaceOrder({ ...order, action: 'BUY', totalQuantity: '2' });
+  for (const auxPrice of ['80', '15']) {
+    account.stagePlaceOrder({ ...order, action: 'SELL', orderType: 'STP', totalQuantity: '1', auxPrice });
+  }
+  expect(await push()).toMatchObject({ rejected: [] });
+  await passTime(opened);
+  expect(outcomesOf(account)).toBeUndefined();
+});
+
 test.for([
   ['long', 'BUY', 15, 150, 50],
   ['short', 'SELL', 185, 50, 150],

@@ -34,7 +34,7 @@ export function idleOrders(
   const tooLarge = new Set(oversizedExits(lasting, positions).map(({ order: { orderId } }) => orderId));
   const passed = openOrders.filter((open) => isStopLimit(open, orders.find(open.orderId)) && isPastLimit(open, positions));
   const idle = new Set([...tooLarge, ...passed.map(({ orderId }) => orderId)]);
-  const isTooLate = ({ order }: WaitingOrder, position: Position) => liquidationBeforeStop(order, position) !== undefined;
+  const isTooLate = (one: WaitingOrder, position: Position) => liquidationBeforeStop(one, position, lasting) !== undefined;
   const stopsOf = (position: Position) =>
     lasting.filter((one) => !one.attachedTo && limitsLoss(one.order.orderType) && positionsEndedBy(one, [position]).length > 0);
   /** Beside stops for all of it, others do no harm. One from an exchange's own app may name no quantity. */
