@@ -66,7 +66,7 @@ test('an Issue says whose login or plan keeps it from running', () => {
 test('a stop and a profit that are left of a position are told as two orders, with what can be done', () => {
   const contract = { symbol: 'AAPL', secType: 'STK', currency: 'USD' };
   const exit = (terms: object) => ({
-    order: { contract, order: { action: 'SELL', totalQuantity: '10', ...terms } } as JsonOrder,
+    order: { contract, order: { action: 'SELL', totalQuantity: '10', ...terms }, opensPosition: false } as JsonOrder,
     totalQuantity: '0',
   });
   const exits = [exit({ orderType: 'STP', auxPrice: '80' }), exit({ orderType: 'LMT', lmtPrice: '120' })];
@@ -96,6 +96,14 @@ test('an order that would have to be placed anew beside a second position is pla
   expect(oversizedExitTroubles({ id: 'a', label: 'OKX' }, [sized])[0]?.about).toMatch(
     /Orders on cross margin end only what you hold on that\. .* anew for 3 in the exchange’s app, as reduce-only\.$/,
   );
+});
+
+test('an order from a broker’s app that finds nothing to end may be there to open a position, and then it may stay', () => {
+  const contract = { symbol: 'SOL/USDT:USDT', secType: 'CRYPTO_PERP', currency: 'USDT' };
+  const order = { contract, order: { action: 'SELL', orderType: 'STP', totalQuantity: '2', auxPrice: '130' } } as JsonOrder;
+  expect(oversizedExitTroubles({ id: 'a', label: 'OKX' }, oversizedExits([order], []))).toMatchObject([
+    { title: 'An order at OKX may open a short position', about: expect.stringMatching(/Cancel it, unless you want that\.$/) },
+  ]);
 });
 
 test('of two stops that are each for all that is held, either may be what is left of an earlier position', () => {

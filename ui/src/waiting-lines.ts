@@ -2,6 +2,7 @@
 import { capitalize, quoted } from '@corvask/uta-protocol/one-line.ts';
 import type { SizedOrder } from '@corvask/uta-protocol/exits.ts';
 import type { InboxEntry } from '../../src/core/inbox-store.ts';
+import { mayOpenAfterOthers } from '@corvask/uta-protocol/holding.ts';
 import { ordersSentence } from '@corvask/uta-protocol/order-words.ts';
 import { factLine, moment, timeSince, wordFormats } from './format.ts';
 import type { IconName } from './icon.tsx';
@@ -122,10 +123,20 @@ export const startTrouble = (id: string, label: string, reason: string): Trouble
   help: { href: accountSettings(id), label: 'Settings' },
 });
 
+/** One from a broker's app that finds nothing to end may be to open a position. Within minutes the ledger knows, where the broker tells what was traded. */
+const mayBeEntry = ({ order, totalQuantity, isBehindOthers }: SizedOrder<JsonOrder>): boolean =>
+  totalQuantity === '0' &&
+  !isBehindOthers &&
+  order.opensPosition === undefined &&
+  order.contract.secType !== 'CRYPTO' &&
+  mayOpenAfterOthers(order);
+
 /** What an order does that is for more than is there for it. */
-export function exitFault({ order: { contract, order }, isToPlaceAnew }: SizedOrder<JsonOrder>) {
-  if (isToPlaceAnew) return 'may open a new position';
+export function exitFault(exit: SizedOrder<JsonOrder>) {
+  const { contract, order } = exit.order;
+  if (exit.isToPlaceAnew) return 'may open a new position';
   if (contract.secType === 'CRYPTO') return 'would sell nothing';
+  if (mayBeEntry(exit)) return `may open a ${order.action === 'BUY' ? 'long' : 'short'} position`;
   return order.action === 'BUY' ? 'buys back more than is left for it' : 'sells more than is left for it';
 }
 
@@ -161,7 +172,8 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
       isToPlaceAnew || orders.some(({ keepsQuantity }) => keepsQuantity)
         ? `cancel ${it}, and place ${it} anew for ${size}${margin ? ' in the exchange’s app, as reduce-only' : isToPlaceAnew ? ', which opens none' : ''}`
         : `change ${its} to ${size}, or ${cancelAdvice}`;
-    const advice = totalQuantity === '0' ? cancelAdvice : sizeAdvice;
+    const unless = mayBeEntry(first) ? ', unless you want that' : '';
+    const advice = totalQuantity === '0' ? cancelAdvice + unless : sizeAdvice;
     return {
       subject: `exits ${id} ${subject}`,
       state: orders.map(({ orderId }) => orderId).join(),
