@@ -63,7 +63,7 @@ browserTest('beside a stop from the phone and a purchase the owner reads what to
   await page.getByText('realised today').waitFor();
 
   await page.goto('/');
-  await page.getByText(/An order at .* sells more than is left for it/).waitFor();
+  await page.getByText(/An order at .* may open a short position/).waitFor();
   await pictured(page, 'stale-stop');
   expect(await faultsOf(page)).toEqual([]);
   await page.goto('/orders');

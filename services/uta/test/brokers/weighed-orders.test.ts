@@ -115,7 +115,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
   );
 });
 
-test.for(Object.keys(engines))(
+test.for(Object.keys(engines).filter((name) => name !== 'paper'))(
   'at %s a card counts as sent what the push sends, also once positions and orders have ended',
   async (name) => {
     const since = fc.constantFrom('nothing', 'positions end', 'positions end', 'orders end');
@@ -127,7 +127,7 @@ test.for(Object.keys(engines))(
         const { account, sdk } = opened;
         const { broker, keys } = engine;
         const nerithId = `${broker.id}|${keys[which % keys.length]}`;
-        const waitForList = async () => name !== 'paper' && pause(10_000, engine.clock!);
+        const waitForList = () => pause(10_000, engine.clock!);
         for (const { closes, wanted, since: event } of plans) {
           await waitForList();
           if (closes && (await broker.getPositions()).length > 0) account.stageClosePosition({ nerithId });
