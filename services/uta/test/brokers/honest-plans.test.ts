@@ -218,13 +218,14 @@ const plans: [what: string, ends: [first: number, second: number], plan: Plan][]
   [
     'shares are to be sold short in the place of those that their stop has sold by then',
     [-50, 0],
-    async (agent, { first, setPrice, sizeOf }) => {
+    async (agent, { account, first, setPrice, sizeOf }) => {
       await agent.place('BUY', first, 100).send();
       await agent.place('SELL', first, 100, stop(95)).send();
       agent.close(first).place('SELL', first, 50);
       await setPrice(first, 94);
       expect(await sizeOf(first)).toBe(0);
       expect(await agent.refusals()).toHaveLength(1); // of the close
+      expect(account.git.log({ limit: 1 })[0]?.operations[0]?.change).toMatch(/^Sell all of AAPL/);
     },
   ],
 ];
