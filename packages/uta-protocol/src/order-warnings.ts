@@ -308,7 +308,7 @@ function spreadWarning(
 
 /** The owner may have forgotten the option that he has written on what he sells. */
 function obligationWarning(
-  { uncovered, cover, earlier, quantityOnceBought, ...obligation }: NewObligation,
+  { uncovered, cover, earlier, quantityOnceBought, quantityOnceSold, ...obligation }: NewObligation,
   {
     resultingOrder,
     formats,
@@ -343,6 +343,8 @@ function obligationWarning(
     cover === 'yetToBuy' &&
       quantityOnceBought.gt(0) &&
       `Once it is filled, this still holds for ${formats.number(quantityOnceBought.toFixed())}.`,
+    quantityOnceSold.gt(obligation.quantity) &&
+      `Once another order has sold what covers the rest, this holds for ${formats.number(quantityOnceSold.toFixed())}.`,
     expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
     written && `Buy back ${written} ${isAtOnce ? 'first' : 'then'}${isMoreWaiting ? ', and cancel the order for more' : ''}.`,
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),

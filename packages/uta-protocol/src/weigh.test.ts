@@ -2029,7 +2029,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ...(
     [
       [3, /^Once another order has sold what covers it, you may have to deliver 400 AAPL /],
-      [4, /^You may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /],
+      [4, /^You may have to deliver 100 AAPL for 9000.00 USD, .* Once another order has sold what covers the rest, this holds for 500\.$/],
     ] as const
   ).map(([quantity, line]): [string, object[], Account, RegExp] => [
     `${quantity} more calls on shares of which a stop may sell some`,
@@ -2757,15 +2757,20 @@ test('a card names what written options oblige to, whatever fills of all that wa
           const [owed, owedOnceSold] = [mostOwed(now, keepsCover), mostOwed(now)];
           const known = Math.max(mostOwed(first, keepsCover), mostOwed(before, keepsCover));
           const told = warnings.flatMap(
-            (line) => /^(?:(\w+) .*)?you may have to \w+ (\d+) AAPL for (\d+)(?:.* holds for (\d+))?/i.exec(line) ?? [],
+            (line) =>
+              /^(?:(\w+) .*)?you may have to \w+ (\d+) AAPL for (\d+)(?:.* still holds for (\d+))?(?:.* covers the rest, this holds for (\d+))?/i.exec(
+                line,
+              ) ?? [],
           );
           if (told.length === 0) {
             expect(owed).toBeLessThanOrEqual(known);
             if (operations.length === 1) expect(owedOnceSold).toBeLessThanOrEqual(mostOwed(before));
             continue;
           }
-          const [, condition, quantity, price, stillOwed] = told;
+          const [, condition, quantity, price, stillOwed, toldOnceSold] = told;
           expect(Number(quantity)).toBe(condition === 'Once' ? owedOnceSold : owed);
+          const isKnown = owedOnceSold <= Math.max(mostOwed(first), mostOwed(before));
+          if (toldOnceSold || !isKnown) expect(Number(toldOnceSold ?? quantity)).toBe(owedOnceSold);
           expect(Number(price) / Number(quantity)).toBeGreaterThanOrEqual(90);
           expect(Number(price) / Number(quantity)).toBeLessThanOrEqual(110);
           const left = now.orders
