@@ -147,8 +147,11 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     opensShort(words) && `${shortWords[position?.side ?? 'none']} is a bet on a falling price: if the price rises, ${loss}`,
     ...(isOver ? [] : obligations).map((one) => obligationWarning(one, { resultingOrder, formats, now, endedOptions })),
     sharesOfSpread?.gt(0) &&
-      operation.action === 'placeOrder' &&
-      spreadWarning(operation.contract, sharesOfSpread, { isYetToBuy: obligations.some(({ cover }) => cover === 'yetToBuy'), formats }),
+      resultingOrder &&
+      spreadWarning(resultingOrder.contract, sharesOfSpread, {
+        isYetToBuy: obligations.some(({ cover }) => cover === 'yetToBuy'),
+        formats,
+      }),
     shortWithoutCall &&
       `No bought call limits your loss on ${formats.number(shortWithoutCall.toFixed())} short ${position?.contract.symbol} then, however far the price rises. Buy them back first, or place a stop for them.`,
     ordersLeft.length > 0 &&

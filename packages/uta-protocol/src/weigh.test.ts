@@ -2139,6 +2139,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^A bought option .* You may have to deliver them for 9000\.00 USD all the same\.$/,
   ]),
   [
+    'more calls of a spread than wait to be written',
+    [{ action: 'modifyOrder', orderId: '1', changes: { totalQuantity: '2' } }],
+    { held: [heldOption(2, call)], orders: [waitingOrder('1', 'SELL', 1, limit(30), { contract: option('C', 80) })] },
+    'A bought option limits your loss on 200 AAPL. You may have to deliver them for 16000.00 USD all the same.',
+  ],
+  [
+    'a put beside one that waits to be written, and has the only cover',
+    [placing('SELL', 1, {}, put)],
+    { held: [heldOption(1, option('P', 70))], orders: [waitingOrder('1', 'SELL', 1, limit(9), { contract: option('P', 80) })] },
+    /limits your loss/,
+    'missing',
+  ],
+  [
     'a call whose cover is bought behind it',
     [placing('SELL', 1, {}, option('C', 80)), placing('BUY', 1, limit(1), call)],
     {},
@@ -2712,6 +2725,10 @@ const mostOwed = ({ positions, orders: [next, ...others] }: Known, mayFill: (one
   return countsAsFilled(next) ? ifFilled : Math.max(ifFilled, mostOwed({ positions, orders: others }, mayFill));
 };
 
+/** Those that its owner may have to trade though a bought option limits his loss. */
+const limitedSharesIn = (warnings: readonly string[]) =>
+  Number(warnings.flatMap((line) => /^A bought option limits your loss on (\d+) /.exec(line) ?? [])[1] ?? 0);
+
 test('a card names what written options oblige to, whatever fills of all that waits', async () => {
   await fc.assert(
     fc.property(
@@ -2762,6 +2779,17 @@ test('a card names what written options oblige to, whatever fills of all that wa
                 line,
               ) ?? [],
           );
+          const own = now.orders.find(isOwn);
+          if (operations.length === 1 && own) {
+            const others = { positions, orders: orders.filter((one) => !isOwn(one)) };
+            const limited = limitedSharesIn(warnings);
+            expect(limited + Math.max(0, owed - mostOwed(others, keepsCover))).toBeLessThanOrEqual(Number(own.order.totalQuantity) * 100);
+            const asNew = weigh([{ ...own, action: 'placeOrder' }] as never as Operations, {
+              ...readingsOf({ held: positions, orders: others.orders }),
+              quotes: [],
+            });
+            expect(limited).toBe(limitedSharesIn(asNew.operations[0]!.warnings));
+          }
           if (told.length === 0) {
             expect(owed).toBeLessThanOrEqual(known);
             if (operations.length === 1) expect(owedOnceSold).toBeLessThanOrEqual(mostOwed(before));

@@ -250,7 +250,7 @@ export class Weighing {
       quote,
       quantityStep,
       obligations,
-      sharesOfSpread: operation.action === 'placeOrder' ? this.#sharesOfSpread(operation) : undefined,
+      sharesOfSpread: resultingOrder && this.#sharesOfSpread(resultingOrder, operation),
       shortWithoutCall: this.#shortWithoutCall(operation, resultingOrder),
       lacksStop: operation.action === 'placeOrder' && position?.side !== 'short' && !hasStop && this.#lacksStop(operation),
       missingOrder: this.#missingOrder(operation, resultingOrder),
@@ -479,16 +479,24 @@ export class Weighing {
     return !areForAll && left.gt(0) ? left : undefined;
   }
 
-  /** What an option that an order writes adds to spreads, once all else of the commit has filled. */
-  #sharesOfSpread(trade: Extract<JsonOperation, { action: 'placeOrder' }>): Decimal | undefined {
+  /** What an option that an order writes adds to spreads, once all else of the commit has filled, and what else waits to be written. */
+  #sharesOfSpread(trade: ResultingOrder, operation: JsonOperation): Decimal | undefined {
     const { contract, order } = trade;
     const right = rights.find((one) => contract.right?.startsWith(one));
     const { positions } = this.#situationBefore;
     if (!right || !positions || order.action !== 'SELL' || contract.isCashSettled) return undefined;
     const others = this.#operations.flatMap((one) =>
-      one.action === 'closePosition' ? (closingOrder(one, positions) ?? []) : one.action === 'placeOrder' && one !== trade ? one : [],
+      one.action === 'closePosition' ? (closingOrder(one, positions) ?? []) : one.action === 'placeOrder' && one !== operation ? one : [],
     );
-    const heldBefore = others.reduce(positionsAfterFill, [...this.#countedBefore]);
+    const toWrite = (this.#ordersStaying() ?? []).filter(
+      (one) =>
+        one.orderId !== '' && // not of the same commit
+        one.orderId !== trade.orderId &&
+        one.order.action === 'SELL' &&
+        isOption(one.contract) &&
+        positionOf(positions, one.contract)?.side !== 'long',
+    );
+    const heldBefore = [...others, ...toWrite].reduce(positionsAfterFill, [...this.#countedBefore]);
     const held = positionsAfterFill(heldBefore, trade);
     if (positionOf(held, contract)?.side !== 'short') return undefined;
     return obligationOf(held, contract.symbol, right).spread.sub(obligationOf(heldBefore, contract.symbol, right).spread);
