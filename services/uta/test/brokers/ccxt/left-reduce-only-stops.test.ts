@@ -75,6 +75,32 @@ test('the owner is told of one of two stops of a position that his exchange ends
   expect(await look()).toMatchObject([{ outcomes: ['stopEnded'] }]);
 });
 
+function stopOnMargin(tdMode: string, algoId: string) {
+  const stop = stopElsewhere(algoId, 'sell', '80', 'true');
+  return { ...stop, fields: { ...stop.fields, tdMode } };
+}
+
+test.for([
+  ['is lost', ['cross', 'isolated'], ['stopEnded']],
+  ['ends with it', ['cross'], undefined],
+] as const)('of two positions in a perpetual, on margins of their own, the stop of one %s', async ([, left, told]) => {
+  await using opened = await openAtOkx();
+  const { account, push, okx } = opened;
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  await push();
+  const { broker } = account;
+  const [position] = await broker.getPositions();
+  const holdOn = (margins: readonly string[]) =>
+    (broker.getPositions = async () => margins.map((marginMode) => ({ ...position!, risk: { marginMode } })));
+  holdOn(['cross', 'isolated']);
+  okx.algos.push(stopOnMargin('isolated', '9001'), ...left.slice(1).map(() => stopOnMargin('cross', '9002')));
+  await account.orderSync.observeExternalOrders();
+  okx.algos[0]!.state = 'canceled';
+  holdOn(left);
+  await account.orderSync.sync();
+  expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(told);
+});
+
 // In what exchanges call hedge mode.
 test.for(['true', 'false'])(
   'who holds a long and a short position side by side is told of neither stop; they only reduce: %s',

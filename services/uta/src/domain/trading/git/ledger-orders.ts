@@ -494,6 +494,7 @@ export class LedgerOrders {
       if (order === undefined) continue;
       // The exits of an order whose answer was lost are found by their ids alone, and a close has no terms.
       order.terms ??= { ...open, order: reviveDecimals(open.order) };
+      if (open.marginMode && open.marginMode !== order.terms.marginMode) order.terms = { ...order.terms, marginMode: open.marginMode };
       if (open.onlyReduces) order.onlyReduces = true;
       if (statusOf(order) !== 'submitted') continue;
       const filled = decimalIfSet(open.order.filledQuantity);

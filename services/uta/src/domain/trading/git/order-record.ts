@@ -1,7 +1,7 @@
 // What the ledger knows of one order, and what that means.
 import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { OrderChanges, Position, Side } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, OrderChanges, Position, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import { decimalIfSet, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -10,7 +10,8 @@ import { Decimal } from 'decimal.js';
 import { countedQuantity, signed, type CountedFills } from './fills.ts';
 
 /** What an order trades and on which terms: as it was placed or found, with what was changed since. */
-export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrder' }>, 'contract' | 'order' | 'tpsl'>;
+export type LedgerOrder = Pick<Extract<Operation<WireOrder>, { action: 'placeOrder' }>, 'contract' | 'order' | 'tpsl'> &
+  Pick<OpenOrder, 'marginMode'>;
 
 /** What a change of an order doesn't touch. */
 export interface OrderOrigin {
