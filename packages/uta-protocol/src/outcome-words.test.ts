@@ -301,6 +301,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     /^It may have been carried out/,
   ],
   [
+    'one that has most likely filled, as far as what is held tells',
+    limit,
+    accepted('submitted'),
+    { history: [{ orderId: '1', status: 'filled', filledQty: '10', isLikely: true }] },
+    'Most likely filled: 10. The broker no longer tells, and what is held has changed as much',
+    `${wordsOfLimit}.`,
+  ],
+  [
     'a lost answer',
     sale,
     { success: false, status: 'unknown' },

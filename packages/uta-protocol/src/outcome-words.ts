@@ -177,6 +177,7 @@ function fateReport(
   const whole = `${sentenceOf(words)}.`;
   const placeAnew = `See what waits at the broker, and place it anew if it is missing: ${whole}`; // the ledger may have done so by itself
   const [verb = ''] = words.deed.split(' ');
+  const titleNow = capitalize(outcomeWords(fate, formats, isTrade ? operation.contract : order?.contract));
   const whyStillOpen = whyNotCancelled(fate);
   if (whyStillOpen !== undefined) {
     const text = `It is ${whyStillOpen}. ${order ? `${orderSentence(order, formats)}.` : whole}`;
@@ -195,6 +196,7 @@ function fateReport(
   }
   switch (status) {
     case 'filled': {
+      if (fate.isLikely) return { kind: 'done', title: titleNow, text: whole };
       if (!isTrade || !quantity || !paid) return { kind: 'done', title: `Done: ${words.deed}`, text: whole };
       const { contract } = operation;
       const deed = side === 'SELL' ? 'Sold' : side === 'BUY' ? 'Bought' : (pastTense[verb] ?? 'Traded');
@@ -233,11 +235,7 @@ function fateReport(
       return { ...waiting, text: `${whole} ${untold} If the market is closed, that happens when it opens. You can cancel it until then.` };
     }
     case 'cancelled':
-      return {
-        kind: 'ended',
-        title: capitalize(outcomeWords(fate, formats, 'contract' in operation ? operation.contract : order?.contract)),
-        text: whole,
-      };
+      return { kind: 'ended', title: titleNow, text: whole };
     case 'user-rejected':
       return { kind: 'ended', title: 'You rejected it', text: `Nothing was sent. ${whole}` };
     case 'withdrawn':
