@@ -452,6 +452,34 @@ test.for([
   ).toEqual([expected]);
 });
 
+test.for<[after: string, Entry[], isOver: boolean]>([
+  ['they wait as they did', [[buy(), submitted('9')]], false],
+  [
+    'one is as small as it has to be, and the other cancelled',
+    [
+      [{ action: 'modifyOrder', orderId: '7', changes: { totalQuantity: new Decimal(2) } }, submitted('7')],
+      [
+        { action: 'cancelOrder', orderId: '8@SOL/USDT:USDT' },
+        { status: 'cancelled', orderId: '8@SOL/USDT:USDT' },
+      ],
+    ],
+    true,
+  ],
+])('a warning of orders that an older release has written is told for as long as it is true: %s', ([, after, isOver]) => {
+  const warningText =
+    'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2, or they open a new position: 7. Cancel the others: 8@SOL/USDT:USDT (by its exits)';
+  const sale = { ...filled('6', '3', '100'), orderState: { status: 'Filled', warningText } };
+  const commits = commitsOf([
+    [
+      [sell(5), submitted('7')],
+      [sell(5), submitted('8@SOL/USDT:USDT')],
+    ],
+    [[sell(3), sale]],
+    after,
+  ]);
+  expect(ledgerOf(commits).show('c1')?.results[0]?.orderState?.warningText).toBe(isOver ? undefined : warningText);
+});
+
 test('an order that gets a former id back with a second change is found all the same', () => {
   const change = (orderId: string, newId: string): Entry[] => [[{ action: 'modifyOrder', orderId, changes: {} }, submitted(newId)]];
   const commits = commitsOf([[[buy(), submitted('a')]], change('a', 'b'), change('b', 'a')]);
