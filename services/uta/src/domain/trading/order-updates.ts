@@ -11,7 +11,7 @@ import type { CatchUp } from './catch-up.ts';
 import { signed, untoldQuantity, type CountedFills } from './git/fills.ts';
 import { idleOrders, isForestalled, isStopLimit } from './git/idle-orders.ts';
 import { finalStatusByBrokerStatus } from './git/operation-result.ts';
-import { forgetsFill, isUnpriced, newestOf, showsChanges, wouldExplain, type OrderRecord } from './git/order-record.ts';
+import { forgetsFill, isOtherKind, isUnpriced, newestOf, showsChanges, wouldExplain, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { changedAmountsOf, finalFill, fillOf, sideOf } from './broker-order.ts';
@@ -122,18 +122,22 @@ export class OrderUpdateFinder {
     });
   }
 
-  /** Orders from here that wait by other terms than the ledger has: they were changed in the broker's own app, unless a list lags. */
+  /**
+   * Orders from here that wait by other terms than the ledger has: they were changed in the broker's own app, unless a list lags. Of one from there its
+   * exchange may tell the kind only later.
+   */
   changeUpdates(openOrders: readonly OpenOrder[]): OrderStatusUpdate[] {
     return openOrders.filter(isWorking).flatMap((open): OrderStatusUpdate[] => {
       const { orderId, contract } = open;
-      const { commit, origin, terms, unansweredChanges } = this.#options.git.orders.find(orderId) ?? {};
-      const isOwn = commit !== undefined && !origin?.isForeign && !unansweredChanges;
-      const { changedTo } = isOwn ? changedAmountsOf(open, terms) : {};
+      const known = this.#options.git.orders.find(orderId);
+      const isOwn = known?.commit !== undefined && !known.origin?.isForeign && !known.unansweredChanges;
+      const changes = isOwn ? changedAmountsOf(open, known.terms) : {};
       const name = `terms of ${orderId}`;
-      if (changedTo && this.#absences.noteMissing(name)) {
-        return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', changedTo }];
+      const hasChanged = changes.changedTo !== undefined || (known !== undefined && isOtherKind(known, open));
+      if (hasChanged && this.#absences.noteMissing(name)) {
+        return [{ orderId, symbol: contract.symbol, previousStatus: 'submitted', currentStatus: 'submitted', ...changes }];
       }
-      if (!changedTo) this.#absences.forget(name);
+      if (!hasChanged) this.#absences.forget(name);
       return [];
     });
   }

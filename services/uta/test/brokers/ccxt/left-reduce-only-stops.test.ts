@@ -101,6 +101,31 @@ test.for([
   expect(account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(told);
 });
 
+test('nobody misses a take profit from the exchange’s app as a stop that was found while no price told its kind', async () => {
+  await using opened = await openAtOkx();
+  const { account, push, okx, clock } = opened;
+  const { git, orderSync } = account;
+  const passTenMinutes = async () => {
+    for (let pass = 0; pass < 60; pass += 1) {
+      await orderSync.sync();
+      await pause(10_000, clock);
+    }
+  };
+  account.stagePlaceOrder({ nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT', totalQuantity: '2' });
+  await push();
+  await passTenMinutes();
+  const profit = okx.placeAlgo({ instId: 'SOL-USDT-SWAP', side: 'sell', ordType: 'trigger', sz: '4', triggerPx: '120', orderPx: '-1' });
+  okx.fail({ request: /ticker/, act: 503, times: Infinity });
+  await orderSync.observeExternalOrders();
+  okx.heal();
+  const { commitCount } = git;
+  await passTenMinutes();
+  expect(git.commitCount).toBe(commitCount + 1);
+  profit.state = 'canceled';
+  await orderSync.sync();
+  expect([git.orderHistory()[0]?.status, git.status().refused]).toEqual(['cancelled', undefined]);
+});
+
 // In what exchanges call hedge mode.
 test.for(['true', 'false'])(
   'who holds a long and a short position side by side is told of neither stop; they only reduce: %s',

@@ -40,6 +40,7 @@ import { arrivedLaterText, failedResult, isAccepted, neverArrivedText, unsentTex
 import {
   endingOf,
   forgetsFill,
+  isOtherKind,
   lacksPrice,
   mayChangeLater,
   mayHaveUnnamedOrder,
@@ -495,6 +496,7 @@ export class LedgerOrders {
       // The exits of an order whose answer was lost are found by their ids alone, and a close has no terms.
       order.terms ??= { ...open, order: reviveDecimals(open.order) };
       if (open.marginMode && open.marginMode !== order.terms.marginMode) order.terms = { ...order.terms, marginMode: open.marginMode };
+      if (isOtherKind(order, open)) order.terms = { ...order.terms, order: { ...order.terms.order, orderType: open.order.orderType } };
       if (open.onlyReduces) order.onlyReduces = true;
       if (statusOf(order) !== 'submitted') continue;
       const filled = decimalIfSet(open.order.filledQuantity);

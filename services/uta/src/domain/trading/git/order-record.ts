@@ -3,7 +3,7 @@ import { isRecord } from '@corvask/base/is-record.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { OpenOrder, OrderChanges, Position, Side } from '@corvask/uta-protocol/broker.ts';
 import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
-import { decimalIfSet, positionsEndedBy, signedSize } from '@corvask/uta-protocol/holding.ts';
+import { decimalIfSet, limitsLoss, positionsEndedBy, signedSize, waitsForTrigger } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired, isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
 import { Decimal } from 'decimal.js';
@@ -126,6 +126,13 @@ export function showsChanges(one: Pick<LedgerOrder, 'order' | 'tpsl'> | undefine
     const now = terms[name as keyof OrderChanges];
     return Decimal.isDecimal(value) ? decimalIfSet(now)?.eq(value) : now === value;
   });
+}
+
+const kindOfTrigger = (orderType: string) => waitsForTrigger(orderType) && (limitsLoss(orderType) ? 'stop' : 'profit');
+/** Whether an exchange tells by now of an order from its app that it takes a profit, or stops a loss, where the ledger has another kind or none. */
+export function isOtherKind({ origin, terms }: OrderRecord, { order }: Pick<OpenOrder, 'order'>): boolean {
+  const kind = kindOfTrigger(order.orderType);
+  return origin?.isForeign === true && terms !== undefined && kind !== false && kind !== kindOfTrigger(terms.order.orderType);
 }
 
 /** The order that goes on in the place of this one, or this one itself. */
