@@ -74,6 +74,9 @@ const [reducing, tied] = [{ onlyReduces: true }, { onlyReduces: true, endsWithPo
 test.for<[what: string, orders: object[], rest: string, outliving: number[], marked: number[]]>([
   ['what only reduces it may be for any amount', [reducing, reducing], '5', [], []],
   ['once it is gone, that may end the next one', [reducing, tied], '0', [0], [0]],
+  ['what turns it round in any case stays', [{ opensPosition: true, totalQuantity: '11' }, {}], '5', [], []],
+  ['that goes with all of it', [{ opensPosition: true, totalQuantity: '11' }], '0', [0], []],
+  ['what would turn only the rest does not stay', [{ opensPosition: true, totalQuantity: '10' }], '5', [0], []],
   ['a stop that may open one finds too little beside it', [{}, reducing], '5', [0], [0]],
   [
     'a stop for all of it stays beside a purchase that has filled a part',

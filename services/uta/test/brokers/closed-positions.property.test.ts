@@ -3,6 +3,7 @@
 import { pause } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import type { JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { unfilledQuantity } from '@corvask/uta-protocol/holding.ts';
 import { Decimal } from 'decimal.js';
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
@@ -90,6 +91,15 @@ async function readSale(venue: Venue, qty: string | undefined) {
   return { warnings, sell: () => closeAtOnce(account, 'Out', { nerithId, cancelFirst, reduceFirst, ...(qty && { qty }) }, Infinity) };
 }
 
+/** For how much orders wait that turn the position round in any case: their owner has read so before they went out. */
+async function sizeToTurn({ account, nerithId, size }: Venue): Promise<number> {
+  const orders = await account.reader.getWaitingOrders([nerithId], { isFresh: true });
+  const sizes = orders.flatMap(({ order: one, opensPosition }) =>
+    opensPosition && (one.action === 'SELL') === size() > 0 ? unfilledQuantity(one).toNumber() : [],
+  );
+  return sizes.filter((one) => one > Math.abs(size())).reduce((sum, one) => sum + one, 0);
+}
+
 async function sellAsOwner(venue: Venue, qty: string | undefined, meanwhile: () => void): Promise<string | undefined> {
   for (let attempt = 1; ; attempt += 1) {
     const { warnings, sell } = await readSale(venue, qty);
@@ -169,6 +179,7 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
         if (meanwhile?.do === 'price') venue.setPrice(meanwhile.at);
         hasTurned = venue.size() * before < 0;
       };
+      const toTurn = isHalf ? await sizeToTurn(venue) : 0; // who sells all of it has closed that matter, too
       const warnings = await (isOwner ? sellAsOwner : closeAsAgent)(venue, qty, happen);
       if (warnings === undefined || hasTurned) return;
       if (isClosed) venue.setOpen?.(true);
@@ -178,7 +189,7 @@ test.for(Object.keys(venues))('at %s nothing that a close has left there trades 
         sizes.push(venue.size());
         await venue.account.orderSync.sync();
       }
-      const turned = sizes.filter((size) => size * before < 0);
+      const turned = sizes.filter((size) => size * Math.sign(before) < -toTurn);
       expect({ sizes, turned }).toEqual({ sizes, turned: [] });
       if (!isHalf && sizes.some((size) => size !== 0)) expect(warnings).toMatch(/open (?:the position anew|a new one)/);
     }),
@@ -267,6 +278,28 @@ test('the stop and the profit that came with a perpetual at OKX stay for what is
   const left = { order: { auxPrice: new Decimal(90), totalQuantity: new Decimal(2) }, tpsl: { takeProfit: { price: '110' } } };
   expect(await account.broker.getOpenOrders!()).toMatchObject([left]);
 });
+
+test.for(['perpetuals at OKX', 'perpetuals at Bybit', 'Interactive Brokers'])(
+  'at %s the close of a part leaves the orders that are to turn the position round, and the close of all takes them along',
+  async (name) => {
+    await using venue = await venues[name]!();
+    const { account, nerithId } = venue;
+    const terms = { nerithId, tif: 'GTC' };
+    account.stagePlaceOrder({ ...terms, action: 'SELL', orderType: 'MKT', totalQuantity: '15' });
+    await send(venue);
+    account.stagePlaceOrder({ ...terms, action: 'BUY', orderType: 'LMT', lmtPrice: '90', totalQuantity: '25' });
+    account.stagePlaceOrder({ ...terms, action: 'BUY', orderType: 'LMT', lmtPrice: '85', totalQuantity: '20' });
+    account.stagePlaceOrder({ ...terms, action: 'BUY', orderType: 'STP', auxPrice: '120', totalQuantity: '40' });
+    await send(venue);
+    const sizesLeft = async () => (await account.broker.getOpenOrders!())?.map((open) => open.order.totalQuantity.toNumber());
+    for (const isOwner of [true, false]) {
+      expect(await (isOwner ? sellAsOwner : closeAsAgent)(venue, '5', () => undefined)).toBe('');
+      expect([venue.size(), (await sizesLeft())?.toSorted()]).toEqual([isOwner ? -10 : -5, [20, 25, 40]]);
+    }
+    expect(await sellAsOwner(venue, undefined, () => undefined)).toMatch(/could open a new one/);
+    expect([venue.size(), await sizesLeft()]).toEqual([0, []]);
+  },
+);
 
 test.for([
   ['Interactive Brokers', 'an agent sells', { orderType: 'STP', auxPrice: '75' }],

@@ -167,7 +167,7 @@ export class UnifiedTradingAccount {
     this.#onPostPush = options.onPostPush;
     this.#onPostReject = options.onPostReject;
     this.identity = contractIdentity(this.id, broker);
-    this.#ordersBeside = new OrdersBeside(broker, clock);
+    this.#ordersBeside = new OrdersBeside(broker, clock, (orderId) => this.git.orders.tiesOf(orderId).opensPosition);
     this.subAccounts = new SubAccounts(broker);
     const warn = (line: string) => log.warn(`UTA[${this.id}]: ${line}`);
 

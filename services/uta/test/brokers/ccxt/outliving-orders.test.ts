@@ -39,11 +39,7 @@ test('a stop that goes on without its position is told, however the position end
 });
 
 test.for([
-  [
-    'an order that trails the price and turns it round',
-    { action: 'SELL', orderType: 'TRAIL', trailingPercent: '30', totalQuantity: '3' },
-    2,
-  ],
+  ['an order that trails the price', { action: 'SELL', orderType: 'TRAIL', trailingPercent: '30' }, 2],
   ['a stop that would end what a bid with one of its own buys', { orderType: 'LMT', lmtPrice: '92', stopLoss: { price: '80' } }, 1],
 ] as const)('beside exits that would open a position, %s is told, too', async ([, other, place]) => {
   await using opened = await openAtOkx();
