@@ -558,6 +558,25 @@ test('of a perpetual that he has closed in the app, sold again here and closed b
   ]);
 });
 
+test.for(['a purchase', 'a close'])(
+  'of a perpetual that he has turned round in the app no more is told than there was, also after %s here',
+  async (by) => {
+    await using opened = await openAtOkx({ cash: '100000' });
+    const { account, okx, push } = opened;
+    const order = { nerithId: 'okx|SOL/USDT:USDT', action: 'BUY', orderType: 'MKT' };
+    account.stagePlaceOrder({ ...order, totalQuantity: '30' });
+    await push();
+    await passMinutes(opened);
+    okx.place({ instId: 'SOL-USDT-SWAP', side: 'sell', ordType: 'market', sz: '100' });
+    if (by === 'a close') account.stageClosePosition({ nerithId: order.nerithId, qty: '5' });
+    else account.stagePlaceOrder({ ...order, totalQuantity: '5' });
+    await push();
+    await passMinutes(opened);
+    const told = /^Your 30 SOL\/USDT:USDT perpetual are gone \(you hold 15 short now\), and 20 short SOL\/USDT:USDT perpetual have come → /;
+    expect(toldBy(account)).toEqual([[expect.stringMatching(told), 'positionChanged']]);
+  },
+);
+
 test('what was closed in the app and bought anew there is told as it was, also beside an order from here that fills a part just then', async () => {
   await using opened = await openAtOkx({ cash: '100000' });
   const { account, okx, push } = opened;

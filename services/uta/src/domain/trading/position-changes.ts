@@ -270,7 +270,14 @@ export class PositionChanges {
     // Orders from here may have traded before or after it. Where the ledger was never told of so large a position, what has gone stands apart from the rest.
     const isApart =
       likelyBefore.mul(difference).lt(0) && !git.toldPositionOf(nerithId, likelyBefore, hasTurnedOver ? '' : lastOrder?.timestamp);
-    const before = this.#found.get(name)?.before ?? (isApart ? difference.neg() : likelyBefore);
+    // What had turned round before the last order from here is told as it was then: the ledger has counted that order on top of it.
+    const sizeBefore = counted.sub(lastFill);
+    const hasTurned =
+      (isApart || isUnheld) &&
+      lastOrder !== undefined &&
+      sizeBefore.mul(sizeBefore.add(difference)).lt(0) &&
+      git.hasToldAround(lastOrder, sizeBefore, held);
+    const before = this.#found.get(name)?.before ?? (hasTurned ? sizeBefore : isApart ? difference.neg() : likelyBefore);
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
     const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');

@@ -12,7 +12,7 @@ import type {
   WalletStatus,
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
-import { signedSize } from '@corvask/uta-protocol/holding.ts';
+import { positionOf, signedSize } from '@corvask/uta-protocol/holding.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
@@ -129,6 +129,14 @@ export class LedgerReader {
     const isSame = (one: Position) => one.contract.nerithId === nerithId && signedSize(one).eq(size);
     const commit = this.history.commits.findLast(({ stateAfter, timestamp }) => timestamp >= since && stateAfter.positions.some(isSame));
     return commit?.stateAfter.positions.find(isSame);
+  }
+
+  /** Whether the ledger was told of one size of a position last before an order went out, and of another one with its answer. */
+  hasToldAround({ commit, origin }: OrderRecord, before: Decimal, after: Decimal): boolean {
+    const { commits } = this.history;
+    const place = commit ? commits.lastIndexOf(commit) : 0;
+    const sizeIn = (index: number) => signedSize(origin && positionOf(commits[index]?.stateAfter.positions ?? [], origin.contract));
+    return sizeIn(place - 1).eq(before) && sizeIn(place).eq(after);
   }
 
   /** A position as it was before it had gone without an order, the last time. */
