@@ -49,7 +49,10 @@ function turnsBefore(exit: AnyOpenOrder, openOrders: readonly AnyOpenOrder[]): T
   );
   const entries = new Map(others.map((one) => [one.orderId, one]));
   return others
-    .flatMap((one) => [{ one, entry: entries.get(one.attachedTo) }, ...ownExits(one).map((own) => ({ one: own, entry: one }))])
+    .flatMap((one) => [
+      { one, entry: one.attachedTo === undefined ? undefined : entries.get(one.attachedTo) }, // what is yet to go out has no id
+      ...ownExits(one).map((own) => ({ one: own, entry: one })),
+    ])
     .filter(({ one }) => isOnWay(one))
     .map((turn) => ({ ...turn, place: placeOnWay(turn.one, way) }))
     .filter((turn) => turn.place > end || (turn.place === end && (adds(turn) || isOlder(turn))))

@@ -2276,6 +2276,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^The exchange closes this position by itself/,
     ...(nearer === 70 ? (['missing'] as const) : ([] as const)),
   ]),
+  [
+    'the same where the next order of the plan is that nearer one',
+    [placing('SELL', 5, stop(50)), placing('SELL', 5, stop(70))],
+    { held: [{ ...holding(10), risk: { liquidationPrice: '60' } }] },
+    /The exchange closes this position by itself/,
+    'missing',
+  ],
   ...['cross', 'isolated'].map((marginMode): [string, object[], Account, RegExp, 'missing'?] => [
     `more of a perpetual, held ${marginMode}, with a stop that the exchange forestalls`,
     [addingWithStop(50)],
