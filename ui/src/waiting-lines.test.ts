@@ -80,11 +80,12 @@ test('a stop and a profit that are left of a position are told as two orders, wi
     return oversizedExitTroubles({ id: 'a', label: 'Savings' }, [tooLarge])[0]?.about.split('. ').at(-1);
   });
   expect(advice).toEqual(['Change its quantity to 6, or cancel it.', 'Cancel it, and place it anew for 6.']);
-  const opening = exits.map((one) => ({ ...one, totalQuantity: '10', isToPlaceAnew: true as const }));
+  const [sale, purchase] = [exits[0]!, exit({ action: 'BUY', orderType: 'STP', auxPrice: '120' })]; // of a short position in another one
+  const opening = [sale, purchase].map((one) => ({ ...one, totalQuantity: '10', isToPlaceAnew: true as const }));
   expect(oversizedExitTroubles({ id: 'a', label: 'Savings' }, opening)).toMatchObject([
     {
       title: '2 orders at Savings may open a new position',
-      about: expect.stringMatching(/that opens a short one\. Cancel them, and place them anew for 10, which opens none\.$/),
+      about: expect.stringMatching(/that opens a new one\. Cancel them, and place them anew for 10, which opens none\.$/),
     },
   ]);
 });

@@ -309,6 +309,14 @@ test.for<[about: string, operation: object, result: object | undefined, readings
     `${wordsOfLimit}.`,
   ],
   [
+    'one that has most likely ended after a part of it had filled, which he holds',
+    limit,
+    accepted('submitted'),
+    { history: [{ orderId: '1', status: 'cancelled', filledQty: '4', isLikely: true }] },
+    'Most likely ended after it had filled 4. The broker no longer tells, and what is held shows no other fill',
+    `${wordsOfLimit}.`,
+  ],
+  [
     'a lost answer',
     sale,
     { success: false, status: 'unknown' },

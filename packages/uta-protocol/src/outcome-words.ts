@@ -57,7 +57,7 @@ export function outcomeWords(
     case 'cancelled':
       if (result.isReplaced) return `goes on as the changed order${fill ? `, after it had filled ${fill}` : ''}`;
       if (result.isLikely)
-        return `most likely ended ${fill ? `after it had filled ${fill}` : 'unfilled'}. The broker no longer tells, and as much is held as before`;
+        return `most likely ended ${fill ? `after it had filled ${fill}` : 'unfilled'}. The broker no longer tells, and what is held shows no ${fill ? 'other ' : ''}fill`;
       if (result.isExpired || result.isMissed) {
         const reason = result.isMissed ? 'it was valid for that moment only' : 'the time for which it was valid is over';
         return `ended ${fill ? `after it had filled ${fill}` : 'unfilled'} at the broker: ${reason}`;

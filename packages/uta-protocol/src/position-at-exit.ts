@@ -6,6 +6,7 @@ import {
   decimalIfSet,
   holdingKey,
   isAtMarket,
+  isOnOtherMargin,
   unfilledQuantity,
   type AnyOpenOrder,
   type PositionSize,
@@ -45,7 +46,10 @@ function turnsBefore(exit: AnyOpenOrder, openOrders: readonly AnyOpenOrder[]): T
   const adds = ({ one }: Turn) => one.order.action !== exit.order.action;
   const isOlder = ({ one: { orderId } }: Turn) => orderId && (!exit.orderId || orderId < exit.orderId);
   const others = openOrders.filter(
-    (one) => holdingKey(one.contract) === holdingKey(exit.contract) && (!one.orderId || one.orderId !== exit.orderId),
+    (one) =>
+      holdingKey(one.contract) === holdingKey(exit.contract) &&
+      !isOnOtherMargin(one, exit) &&
+      (!one.orderId || one.orderId !== exit.orderId),
   );
   const entries = new Map(others.map((one) => [one.orderId, one]));
   return others

@@ -1,6 +1,6 @@
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
-import { isAtLiquidation } from './price-problem.ts';
+import { isAtLiquidation, liquidationBeforeStop } from './price-problem.ts';
 
 test.for([
   ['long', '80', 79, true],
@@ -15,4 +15,16 @@ test.for([
 ] as const)('a %s position from 100 that ends at %s may have been liquidated at %d: %s', ([side, liquidationPrice, price, isLikely]) => {
   const position = { side, avgCost: '100', risk: { liquidationPrice } };
   expect(isAtLiquidation(new Decimal(price), position)).toBe(isLikely);
+});
+
+test.for([
+  ['the same margin', 'isolated', undefined],
+  ['the other margin', 'cross', '60'],
+] as const)('a nearer stop on %s moves the liquidation accordingly', ([, marginMode, end]) => {
+  const contract = { symbol: 'SOL', secType: 'CRYPTO_PERP', nerithId: 'okx|SOL' };
+  const stopAt = (auxPrice: string) => ({ contract, order: { action: 'SELL', orderType: 'STP', totalQuantity: '5', auxPrice } });
+  const position = { side: 'long', quantity: '10', marketPrice: '100', risk: { liquidationPrice: '60', marginMode: 'isolated' } } as const;
+  const late = { ...stopAt('50'), orderId: '1', marginMode: 'isolated' } as const;
+  const nearer = { ...stopAt('70'), orderId: '2', marginMode };
+  expect(liquidationBeforeStop(late, position, [late, nearer])?.toFixed()).toBe(end);
 });
