@@ -34,7 +34,8 @@ import {
   UnansweredError,
 } from './sending.ts';
 import { useReducedGuards } from './reduced-guards.ts';
-import { sendLabel, useOrderNote } from './send-button.tsx';
+import { useOrderNote } from './send-button.tsx';
+import { sendLabel } from './send-label.ts';
 import { useWeighed, decisionFingerprint } from './order-queries.ts';
 
 interface OwnOrderProps {
