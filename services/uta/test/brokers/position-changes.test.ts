@@ -577,6 +577,24 @@ test.for(['a purchase', 'a close'])(
   },
 );
 
+test.for([
+  ['BUY', '90', '90', 'Your 30 SOL/USDT:USDT perpetual are gone, and 15'],
+  ['SELL', '110', '60', 'Your 10 SOL/USDT:USDT perpetual are gone, and 20'],
+] as const)('nor after an order to %s that waited and has filled before', async ([action, lmtPrice, sz, told]) => {
+  await using opened = await openAtOkx({ cash: '100000' });
+  const { account, okx, push } = opened;
+  const nerithId = 'okx|SOL/USDT:USDT';
+  account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '20' });
+  account.stagePlaceOrder({ nerithId, action, orderType: 'LMT', lmtPrice, totalQuantity: '10', tif: 'GTC' });
+  await push();
+  await passMinutes(opened);
+  okx.fill(okx.orders[1]!.ordId, '20');
+  okx.place({ instId: 'SOL-USDT-SWAP', side: 'sell', ordType: 'market', sz });
+  await passMinutes(opened);
+  await passMinutes(opened);
+  expect(toldBy(account)).toEqual([[expect.stringContaining(`${told} short SOL/USDT:USDT perpetual have come`), 'positionChanged']]);
+});
+
 test('what was closed in the app and bought anew there is told as it was, also beside an order from here that fills a part just then', async () => {
   await using opened = await openAtOkx({ cash: '100000' });
   const { account, okx, push } = opened;

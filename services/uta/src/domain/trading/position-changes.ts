@@ -267,16 +267,18 @@ export class PositionChanges {
     // The position was changed as it was then: what was traded here since is no part of it, such as all that is held, bought right after a night.
     const hasTurnedOver = lastOrder !== undefined && git.hasTurnedOver(lastOrder) && counted.mul(lastFill).lte(0);
     const likelyBefore = isUnheld ? zero : hasTurnedOver ? counted.sub(lastFill) : counted;
-    // Orders from here may have traded before or after it. Where the ledger was never told of so large a position, what has gone stands apart from the rest.
-    const isApart =
+    // Where the ledger was never told of so large a position, orders from here may have traded before or after it.
+    const isUnsure =
       likelyBefore.mul(difference).lt(0) && !git.toldPositionOf(nerithId, likelyBefore, hasTurnedOver ? '' : lastOrder?.timestamp);
     // What had turned round before the last order from here is told as it was then: the ledger has counted that order on top of it.
     const sizeBefore = counted.sub(lastFill);
     const hasTurned =
-      (isApart || isUnheld) &&
+      (isUnsure || isUnheld) &&
       lastOrder !== undefined &&
       sizeBefore.mul(sizeBefore.add(difference)).lt(0) &&
       git.hasToldAround(lastOrder, sizeBefore, held);
+    // What has gone stands apart from the rest then, unless it is more than there was.
+    const isApart = isUnsure && difference.abs().lte(Decimal.max(likelyBefore.abs(), sizeBefore.abs()));
     const before = this.#found.get(name)?.before ?? (hasTurned ? sizeBefore : isApart ? difference.neg() : likelyBefore);
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
