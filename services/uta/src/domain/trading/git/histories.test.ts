@@ -465,6 +465,14 @@ test.for<[after: string, Entry[], isOver: boolean]>([
     ],
     true,
   ],
+  [
+    'both are as small as only one has to be',
+    ['7', '8@SOL/USDT:USDT'].map((orderId) => [
+      { action: 'modifyOrder', orderId, changes: { totalQuantity: new Decimal(2) } },
+      submitted(orderId),
+    ]),
+    false,
+  ],
 ])('a warning of orders that an older release has written is told for as long as it is true: %s', ([, after, isOver]) => {
   const warningText =
     'Other orders to sell still wait, for more than this one leaves. Change their quantity to 2, or they open a new position: 7. Cancel the others: 8@SOL/USDT:USDT (by its exits)';

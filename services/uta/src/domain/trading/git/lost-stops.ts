@@ -203,11 +203,13 @@ export class LostStops {
     return { ...commit, results };
   }
 
-  /** Older commits name them in the text alone, with one quantity for all of them. */
+  /** Older commits name them in the text alone: first those that are to be made smaller, and then those that are to be cancelled. */
   #ordersNamedIn(text = ''): OrdersToChange {
-    const [, totalQuantity] = /(?:quantity to|place one for) ([\d.]+)/.exec(text) ?? [];
-    const ids = text.split(/: |, |\. | \(/).filter((word) => this.#orders.find(word));
-    return ids.map((orderId) => ({ orderId, ...(totalQuantity && { totalQuantity }) }));
+    return text.split('. ').flatMap((sentence) => {
+      const [, totalQuantity] = /(?:quantity to|place one for) ([\d.]+)/.exec(sentence) ?? [];
+      const ids = sentence.split(/: |, | \(/).filter((word) => this.#orders.find(word));
+      return ids.map((orderId) => ({ orderId, ...(totalQuantity && { totalQuantity }) }));
+    });
   }
 
   /** Whether no order that was to be changed waits for more than it may be for, or the one that they were in the way of was cancelled unfilled. */
