@@ -596,7 +596,9 @@ test('a call that waits to be written is told once a stop has sold its shares, a
   await push();
   gateway.setPrice(AAPL, 75);
   await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([[uncoveredSale[0], expect.stringContaining('deliver 200 AAPL for 22000.00 USD')]]);
+  expect(toldBy(opened)).toEqual([
+    [uncoveredSale[0], expect.stringMatching(/deliver 200 AAPL for 22000\.00 USD.* Cancel what you don’t want of that$/)],
+  ]);
   gateway.setPrice(call, 10);
   await passMinutes(opened);
   expect(toldBy(opened)).toEqual([uncoveredCall]);

@@ -49,6 +49,7 @@ const uncoveredAdvice = {
   cover: 'This ends once you have bought them, or the option back',
   purchase: 'Once the purchase that still waits is filled, it is as planned',
   sale: 'Cancel the order for it, unless you want that',
+  severalSales: 'Cancel what you don’t want of that',
   several: 'This ends once you have bought back what you don’t want of that',
   severalWithCover: 'This ends once you have bought them, or bought back what you don’t want of that',
   over: 'The last day is over, and in the night the broker takes what it is for',
@@ -300,9 +301,9 @@ export class LedgerReader {
         const words = capitalize(obligationWords(terms, formats ?? neutralFormats, isSale ? ' then' : ''));
         const isOver = contracts.every((one) => hasExpired(one, now));
         const isCoveredByShares = right === 'C' && contracts[0]!.secType === 'OPT' && !contracts[0]!.isCashSettled;
-        const [one, several] = isCoveredByShares ? (['cover', 'severalWithCover'] as const) : (['nothing', 'several'] as const);
-        const ways = contracts.length > 1 ? several : one;
-        const advice = isOver ? 'over' : waitsFor === 'nothing' ? ways : waitsFor;
+        const ofWritten = isCoveredByShares ? (['cover', 'severalWithCover'] as const) : (['nothing', 'several'] as const);
+        const [one, several] = isSale ? (['sale', 'severalSales'] as const) : ofWritten;
+        const advice = isOver ? 'over' : waitsFor === 'purchase' ? waitsFor : contracts.length > 1 ? several : one;
         const operations = [`${names} → ${words}. ${uncoveredAdvice[advice]}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
       });
