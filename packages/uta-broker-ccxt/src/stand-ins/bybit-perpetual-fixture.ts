@@ -1,5 +1,6 @@
-// For tests: Bybit's answers with a price of SOL that moves, and a perpetual position that moves with each fill. By Bybit's documents the exits of an order are for what of it has filled, and only where that opens a position. Only remembered: each
-// fill has exits of its own, which end with the position, and what is left of an order that only reduces is cancelled.
+// For tests: Bybit's answers with a price of SOL that moves, and a perpetual position that moves with each fill. By Bybit's documents the exits of an order
+// are for what of it has filled, and only where that opens a position. Only remembered: each fill has exits of its own, which end with the position, and what
+// is left of an order that only reduces is cancelled.
 import { filledMembers } from '@corvask/base/filled-members.ts';
 import type { PeerRequest } from '@corvask/testing/peer-fetch.ts';
 import { Decimal } from 'decimal.js';
