@@ -1826,6 +1826,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^You may have to deliver 100 AAPL .* Buy back AAPL call 90 2030-02-15 then\.$/,
   ],
   [
+    'a sale of them that goes on once they are called away',
+    [placing('SELL', 100, { ...limit(120), tif: 'GTC' })],
+    { held: [holding(100), heldOption(1, call, 'short')] },
+    / then\. If the shares are called away first, cancel this order: it would sell them once more\.$/,
+  ],
+  [
+    'a call on shares that such a sale is for',
+    [placing('SELL', 1, {}, call)],
+    { held: [holding(100)], orders: [waitingOrder('1', 'SELL', 100, { ...limit(120), tif: 'GTC' })] },
+    /^Once another order has sold .* If the shares are called away first, cancel that one: it would sell them once more\.$/,
+  ],
+  [
     'a stop that comes with the call',
     [placing('SELL', 1, limit(110), call), placing('SELL', 100, stop(80))],
     { held: [holding(100)] },
