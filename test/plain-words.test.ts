@@ -236,7 +236,7 @@ test.each([
   ],
   [
     'Once the limit order has filled, a stop is for more than is left, and would open a new position. Cancel it, and place it anew: then it opens none: 7',
-    'Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel each such order in Brivora, under “Working orders”. Placed anew for what you hold, it opens none.',
+    'Another stop or take profit would open a new position where less is left than it is for. Cancel each such order in Brivora, under “Working orders”. Placed anew for what you hold, it opens none.',
   ],
   [
     'Only 9.99 SOL are free for a stop that is for 10: it may sell nothing. Cancel it, and place one for 9.99: 7',

@@ -85,7 +85,7 @@ test('a stop and a profit that are left of a position are told as two orders, wi
   expect(oversizedExitTroubles({ id: 'a', label: 'Savings' }, opening)).toMatchObject([
     {
       title: '2 orders at Savings may open a new position',
-      about: expect.stringMatching(/that opens a new one\. Cancel them, and place them anew for 10, which opens none\.$/),
+      about: expect.stringMatching(/that opens a new position\. Cancel them, and place them anew for 10, which opens none\.$/),
     },
   ]);
 });

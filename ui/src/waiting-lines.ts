@@ -161,7 +161,7 @@ export const oversizedExitTroubles = ({ id, label }: Pick<Account, 'id' | 'label
     const consequence = isOfCoins
       ? 'Fewer coins are free than that, since another order keeps some, or you hold less.'
       : isToPlaceAnew
-        ? 'Once others have ended your position, or a part of it, that opens a new one.'
+        ? 'Where less is left than an order is for, that opens a new position.'
         : totalQuantity === '0' && !isBehindOthers && orders.every(({ onlyReduces }) => onlyReduces)
           ? 'This could end your next position.'
           : `That may open a ${side} position, or come to nothing.`;

@@ -225,7 +225,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^(.*)Once (?:(?:this one|the limit order) has filled, a stop is for more than is left, and would open a new position|this position has ended, another order would open a new one)\. Cancel it, and place it anew(?: for what is held)?: then it opens none: .*$/s,
-    '$1Once your position or a part of it has ended, another stop or take profit would open a new one. Cancel each such order {working}. Placed anew for what you hold, it opens none.',
+    '$1Another stop or take profit would open a new position where less is left than it is for. Cancel each such order {working}. Placed anew for what you hold, it opens none.',
   ],
   [
     /^(.*)Orders with exits wait on the other side\. They would end this position, and their exits open a new one\. Cancel them: .*$/s,

@@ -176,11 +176,11 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
 
 function openingLaterWarning(operation: WarnedOperation['operation'], orders: readonly BrokerOrder[], formats: NumberFormats): string {
   if (operation.action === 'modifyOrder' && orders.every(({ orderId }) => orderId === operation.orderId)) {
-    return 'Once your position or a part of it has ended, this order would open a new one. Cancel it: placed anew for what you hold, it opens none.';
+    return 'This order would open a new position where less is left than it is for. Cancel it: placed anew for what you hold, it opens none.';
   }
-  const [others, those, they] = orders.length > 1 ? ['others', 'those orders', 'they open'] : ['another order', 'that order', 'it opens'];
+  const [others, those, they] = orders.length > 1 ? ['Others', 'those orders', 'they are'] : ['Another order', 'that order', 'it is'];
   const whenPlaced = orders.some(({ orderId }) => orderId === '') ? ` once ${orders.length > 1 ? 'they wait' : 'it waits'}` : '';
-  return `Once your position or a part of it has ended, ${others} would open a new one: ${ordersSentence(orders, formats)}. Cancel ${those}${whenPlaced}. Placed anew for what you hold, ${they} none.`;
+  return `${others} would open a new position where less is left than ${they} for: ${ordersSentence(orders, formats)}. Cancel ${those}${whenPlaced}. Placed anew for what you hold, ${orders.length > 1 ? 'they open' : 'it opens'} none.`;
 }
 
 /** While something can't be read, the owner is told that in place of what follows from it. */

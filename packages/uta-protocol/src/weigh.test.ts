@@ -452,7 +452,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the stop and the profit of a perpetual that go out with its purchase',
     [placing('BUY', 3, {}, perpetual), placing('SELL', 3, stop(90), perpetual), placing('SELL', 3, limit(110), perpetual)],
     {},
-    /promised|would open a new one/,
+    /promised|would open a new position/,
     'missing',
   ],
   [
@@ -497,7 +497,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       placing('SELL', 1, limit(120), perpetual),
     ],
     { exitsMayOpen },
-    /at 120 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
+    /at 120 .*: Another order would open a new position where less is left than it is for: Sell 2 .* Cancel that order once it waits\./,
     ...(exitsMayOpen ? ([] as const) : (['missing'] as const)),
   ]),
   [
@@ -507,7 +507,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       placing('SELL', 1, limit(110), perpetual),
     ],
     { exitsMayOpen: true },
-    /at 110 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 .* falls to 80 USDT, then at 79 /,
+    /at 110 .*: Another order would open a new position where less is left than it is for: Sell 2 .* falls to 80 USDT, then at 79 /,
   ],
   ...(
     [
@@ -530,7 +530,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(5), contract: perpetual }],
       orders: [waitingOrder('1', 'SELL', 5, {}, { contract: perpetual, onlyReduces: true, ...terms })],
     },
-    /Once your position or a part of it has ended, another order would open a new one: Sell 2 .* Cancel that order once it waits\./,
+    /Another order would open a new position where less is left than it is for: Sell 2 .* Cancel that order once it waits\./,
     ...(isTold ? ([] as const) : (['missing'] as const)),
   ]),
   ...(
@@ -569,7 +569,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
         waitingOrder('2', 'SELL', 2, stop(95), { contract: perpetual, opensPosition: false }),
       ],
     },
-    /^Once your position or a part of it has ended, this order would open a new one\./,
+    /^This order would open a new position where less is left than it is for\./,
     ...(price < 90 ? ([] as const) : (['missing'] as const)),
   ]),
   ...(
@@ -606,7 +606,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [{ ...holding(5), contract: perpetual }],
       orders: [waitingOrder('1', 'SELL', 2, stop(90), { contract: perpetual, keepsNothing: true })],
     },
-    /at 120 .*: Once your position or a part of it has ended, another order would open a new one: Sell 2 /,
+    /at 120 .*: Another order would open a new position where less is left than it is for: Sell 2 /,
   ],
   ...[3, 8].map((quantity): [string, object[], Account, RegExp, 'missing'?] => [
     `a sale of ${quantity} of 5 of a perpetual beside a stop that could open a position`,

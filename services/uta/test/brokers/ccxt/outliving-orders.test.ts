@@ -300,7 +300,9 @@ test('a stop that came with its perpetual is for all of it, also once a profit h
   const readings = await account.operationReader.read(operations, { once: true });
   const [, target] = weigh(operations, { ...readings, limits: [], isPaper: false, now: 0 }).operations;
   expect(target?.warnings).toEqual([
-    expect.stringMatching(/another order would open a new one: Sell 2 .* Cancel that order once it waits\./),
+    expect.stringMatching(
+      /^Another order would open a new position where less is left than it is for: Sell 2 .* Cancel that order once it waits\./,
+    ),
   ]);
   account.stageClosePosition({ nerithId: perpetual, qty: '1' });
   const warningText = expect.stringMatching(/^Once this position has ended, another order would open a new one/);
@@ -332,9 +334,7 @@ test.for([
     const operations = account.git.status().staged.map((one) => jsonFormOf(one));
     const readings = await account.operationReader.read(operations, { once: true });
     const [card] = weigh(operations, { ...readings, limits: [], isPaper: false, now: 0 }).operations;
-    expect(card?.warnings).toEqual([
-      expect.stringMatching(/^Once your position or a part of it has ended, another order would open a new one: /),
-    ]);
+    expect(card?.warnings).toEqual([expect.stringMatching(/^Another order would open a new position where less is left than it is for: /)]);
     expect(card?.words.terms.map(({ name }) => name)).not.toContain('promised');
     const { hash, submitted } = await push();
     const warning = `Once this position has ended, another order would open a new one. Cancel it, and place it anew for what is held: then it opens none: ${leg?.orderId}`;
