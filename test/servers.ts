@@ -1,5 +1,4 @@
 // For tests: the server processes as the owner runs them, each with ports of its own.
-import { Agent } from 'node:http';
 import { join, resolve } from 'node:path';
 import { lockHolder } from '@corvask/base/directory-lock.ts';
 import { writeJson } from '@corvask/base/json-file.ts';
@@ -164,10 +163,8 @@ export async function startSystem(home: string, env: Record<string, string> = {}
 }
 
 function clientOf(url: string) {
-  // As a page does. For each new connection the server goes through all those of the machine, of which the tests leave thousands.
-  const agent = new Agent({ keepAlive: true });
   const call = async (method: string, path: string, json?: unknown) => {
-    const { status, body } = await callLoopback(url + path, { method, agent, ...(json !== undefined && { json }) });
+    const { status, body } = await callLoopback(url + path, { method, ...(json !== undefined && { json }) });
     return { status, body: body as Body };
   };
   return {

@@ -1,6 +1,6 @@
 // Calls between the processes of this machine. The environment may name a proxy for the outside world, and both `fetch`
 // and Node's shared agent can be told to follow it; orders and broker keys must never go there, so this agent is our own.
-import type { IncomingMessage, RequestOptions } from 'node:http';
+import type { IncomingMessage } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { jsonValue } from './json-value.ts';
 import { Agent, request } from './node-http.ts';
@@ -8,7 +8,7 @@ import { bodyUpTo } from './response-body.ts';
 import { requestTo, type ServerAddress } from './server-address.ts';
 
 // Each call has a connection of its own: on a kept one, a call that meets the server's closing fails, and the caller can't know if it arrived.
-const ownConnections = new Agent({ keepAlive: false });
+const agent = new Agent({ keepAlive: false });
 
 export interface LoopbackRequest {
   method?: string;
@@ -18,8 +18,6 @@ export interface LoopbackRequest {
   signal?: AbortSignal;
   /** A local socket or named pipe to go through, instead of the port that the address names. */
   socketPath?: string | undefined;
-  /** For a caller who may lose a call, and keeps his connections: the server finds out once for each whose it is. */
-  agent?: RequestOptions['agent'];
 }
 
 /**
@@ -27,7 +25,7 @@ export interface LoopbackRequest {
  * an error whether the request may have arrived.
  */
 export function requestLoopback(url: string | URL, options: LoopbackRequest = {}): Promise<IncomingMessage> {
-  const { method = 'GET', headers = {}, body, signal, socketPath, agent = ownConnections } = options;
+  const { method = 'GET', headers = {}, body, signal, socketPath } = options;
   return new Promise((resolve, reject) => {
     const way = { agent, method, headers, ...(signal && { signal }), ...(socketPath && { socketPath }) };
     request(url, way)
@@ -52,7 +50,7 @@ const SHORT_BYTES = 1 << 16;
  */
 export async function callLoopback(
   url: string | URL,
-  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'socketPath' | 'agent'> & {
+  options: Pick<LoopbackRequest, 'method' | 'headers' | 'signal' | 'socketPath'> & {
     json?: unknown;
     isShort?: boolean;
   } = {},
