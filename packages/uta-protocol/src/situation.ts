@@ -39,14 +39,12 @@ export function closingOrder(
 ): ResultingOrder | undefined {
   const position = positions && positionOf(positions, contract);
   const totalQuantity = quantity ?? position?.quantity ?? '0';
-  if (
-    positions &&
-    (!position ||
-      signedSize(position)
-        .abs()
-        .lt(quantity ?? 0))
-  )
-    return undefined;
+  const isThere =
+    position &&
+    signedSize(position)
+      .abs()
+      .gte(quantity ?? 0);
+  if (positions && !isThere) return undefined;
   return {
     contract,
     order: { action: endingSide(position), orderType: 'MKT', tif: '', totalQuantity } as WaitingOrder['order'],

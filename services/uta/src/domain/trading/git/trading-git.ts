@@ -154,7 +154,7 @@ export class TradingGit extends LedgerReader {
   readonly #turns: WriteTurns;
   #sending: SendingCommit | undefined;
   /** What goes out beside that. */
-  readonly #sendingBeside = new Set<Operation<WireOrder>>();
+  readonly #sendingBeside = new Set<readonly Operation<WireOrder>[]>();
   /** The broker has said that it takes no requests until then. */
   #waitsUntil: number | undefined;
   /** Those for which nothing was to come back once the broker told the account again. */
@@ -339,7 +339,7 @@ export class TradingGit extends LedgerReader {
     const operations = wireOperations([operation]);
     const hash = this.#generateCommitHash(message, operations);
     await this.#beginInJournal({ hash, message, operations, timestamp: this.#now() });
-    for (const one of operations) this.#sendingBeside.add(one);
+    this.#sendingBeside.add(operations);
     try {
       const answer = await sendOperation(this.#config, operation);
       this.#config.journal?.noteResult(hash, 0, answer);
@@ -348,7 +348,7 @@ export class TradingGit extends LedgerReader {
       await this.#append({ hash, message, operations, results, ...(await this.#stateAfter()) }).catch(() => undefined);
       return pushResultOf({ hash, message, results });
     } finally {
-      for (const one of operations) this.#sendingBeside.delete(one);
+      this.#sendingBeside.delete(operations);
     }
   }
 
@@ -443,8 +443,7 @@ export class TradingGit extends LedgerReader {
 
   /** Whether what is going out now cancels or changes this order: its own commit tells that, with what has come of the rest. */
   isChanging(orderId: string): boolean {
-    const operations = [...(this.#sending?.operations ?? []), ...this.#sendingBeside];
-    return operations.some((one) => 'orderId' in one && one.orderId === orderId);
+    return [this.#sending?.operations ?? [], ...this.#sendingBeside].flat().some((one) => 'orderId' in one && one.orderId === orderId);
   }
 
   /** `formats`: how the caller writes numbers. `newsSince`: since when he has heard of nothing, where that is longer than two days. */
