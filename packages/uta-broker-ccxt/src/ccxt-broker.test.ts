@@ -68,7 +68,8 @@ describe('perpetuals', () => {
     const stop = { totalQuantity: '1', auxPrice: '80' };
     const { orderId = '' } = await place('SOL/USDT:USDT', 'SELL', 'STP', stop);
     answerPositions('cross', 'isolated');
-    const [{ contract }] = (await broker.getPositions()) as [Position];
+    const [{ contract }, ...others] = (await broker.getPositions()) as [Position];
+    expect(others).toMatchObject([{ notTradedHere: true }]);
     const order = copyOrder({ action: 'SELL', orderType: 'STP', tif: 'GTC', totalQuantity: new Decimal(1), auxPrice: new Decimal(80) });
     const refusals = [
       await broker.requestProblem?.({ action: 'closePosition', contract }),

@@ -29,7 +29,12 @@ export async function readPerpetuals(client: ExchangeClient, walletId?: string):
   const positions = await Promise.all(
     queries.map((params) => client.read(`positions ${JSON.stringify(params)}`, (library) => library.fetchPositions(undefined, params))),
   );
-  const perpetuals = positions.flat().flatMap((position) => perpetualPosition(client, position) ?? []);
+  const perpetuals = positions.flatMap((ofWallet) => {
+    const all = ofWallet.flatMap((position) => perpetualPosition(client, position) ?? []);
+    // Nothing tells which of two in one market an order from here would end, so it is refused.
+    const isOneOfTwo = (one: Position) => all.some((other) => other !== one && other.contract.localSymbol === one.contract.localSymbol);
+    return all.map((one): Position => (isOneOfTwo(one) ? { ...one, notTradedHere: true } : one));
+  });
   if (queries.length > 0) client.perpetuals = perpetuals;
   return perpetuals;
 }

@@ -36,7 +36,7 @@ export interface Position {
   isMoney?: true;
   /** Of a perpetual at an exchange to which no limit order is sent as one that only reduces it: once others have ended it, such an exit opens another. */
   limitsMayOpen?: true;
-  /** It can't be closed from here: no market sells it, or its kind isn't traded. */
+  /** It can't be closed from here: no market sells it, its kind isn't traded, or the exchange keeps another position in the same market. */
   notTradedHere?: true;
   risk?: Record<string, unknown>;
 }
