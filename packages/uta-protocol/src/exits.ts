@@ -22,6 +22,7 @@ import {
   isOption,
   limitsLoss,
   mayBe,
+  mayOpenShort,
   unfilledQuantity,
   waitsForTrigger,
   type AnyOpenOrder,
@@ -128,6 +129,12 @@ export function hasExits(orders: readonly AnyOpenOrder[], one: AnyOpenOrder): bo
 
 /** Whether those are for all that it opens, also once others have ended a part of that. */
 const hasExitsForAll = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): boolean => !one.exitsOnlyReduce && hasExits(orders, one);
+
+/** Whether an order turns a position round, and was placed for that: it was for more than was `held` then and others beside it were to open. */
+export function isToTurn({ contract, order }: AnyOpenOrder, held: Decimal, beside: readonly AnyOpenOrder[]): boolean {
+  const entries = ordersAdding(beside, { contract, action: order.action }).filter(({ opensPosition }) => opensPosition !== false);
+  return held.gt(0) && mayOpenShort(contract) && unfilledQuantity(order).gt(held.add(unfilledSumOfGroups(entries)));
+}
 
 /** What adds to a position, or opens one, and brings exits for all of that: whatever else ends a part of it leaves too little for them. */
 export const entriesWithExits = <O extends AnyOpenOrder>(orders: readonly O[], end: PositionEnd): O[] =>

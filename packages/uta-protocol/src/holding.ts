@@ -19,6 +19,9 @@ export const isCombination = ({ secType }: InstrumentName): boolean => secType =
 
 export const isOption = ({ secType = '' }: InstrumentName): boolean => ['OPT', 'FOP'].includes(secType);
 
+/** Whether who sells more than he holds has a short position. Of coins there is none, and money is lent: the sums tell that. */
+export const mayOpenShort = ({ secType }: InstrumentName): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
+
 /** Tells one holding of an account from another. Trades of a coin change the same one, whatever it was paid with. */
 export const holdingKey = ({ secType, symbol, nerithId = '' }: InstrumentName): string =>
   secType === 'CRYPTO' && symbol ? `coin ${symbol}` : nerithId;

@@ -14,6 +14,7 @@ import {
   isOption,
   isWorking,
   limitsLoss,
+  mayOpenShort,
   waitsForTrigger,
   holdingKey,
   isAtMarket,
@@ -234,9 +235,6 @@ const endedOrderWarning = (order: WordedBrokerOrder | undefined): OperationWords
   order?.orderState && !isWorking({ orderState: order.orderState })
     ? [{ name: 'but', text: `the order has ended (${inOneLine(order.orderState.status).toLowerCase()})` }]
     : [];
-
-/** Whether who sells more than he holds has a short position. Of coins there is none, and money is lent: the sums tell that. */
-export const mayOpenShort = ({ secType }: { secType: string }): boolean => secType !== 'CRYPTO' && secType !== 'CASH';
 
 /** Whether an order is for no more than there is to end, or will be: the price fills what opens a position before it gets to the stop of that. */
 export function onlyEnds(

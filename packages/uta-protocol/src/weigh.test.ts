@@ -1139,6 +1139,25 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^What was to end its position goes on, and could open another one. Cancel that, too: Sell 5 SOL/,
   ],
   [
+    'the sale of a part behind an order of the same plan that turns the position round',
+    [placing('SELL', 15, limit(110)), closing(5)],
+    { held: [holding(10)] },
+    /for more than is left/,
+    'missing',
+  ],
+  [
+    'the same behind a stop that is for all',
+    [placing('SELL', 10, stop(90)), closing(5)],
+    { held: [holding(10)] },
+    /: Another order would be for more than is left. Change its quantity to 5 first, or cancel it: Sell 10 AAPL/,
+  ],
+  [
+    'what turns a perpetual round beside the stop that came with it',
+    [placing('SELL', 8, limit(110), perpetual)],
+    { held: [{ ...holding(5), contract: perpetual }], orders: [perpetualStop] },
+    /^Another order would open a new position where less is left than it is for: Sell 5 SOL .*\. Cancel that order\./,
+  ],
+  [
     'the bid of a plan that is made smaller',
     [{ action: 'modifyOrder', orderId: 'bid', changes: { totalQuantity: '2' } }],
     { orders: [perpetualBid, perpetualStop] },

@@ -301,6 +301,20 @@ test.for(['perpetuals at OKX', 'perpetuals at Bybit', 'Interactive Brokers'])(
   },
 );
 
+test.for(['perpetuals at OKX', 'perpetuals at Bybit', 'Interactive Brokers'])(
+  'at %s nobody is advised to change what is to turn a position round when the same plan sells a part of that',
+  async (name) => {
+    await using venue = await venues[name]!();
+    const { account, nerithId } = venue;
+    account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'MKT', totalQuantity: '10' });
+    await send(venue);
+    account.stagePlaceOrder({ nerithId, action: 'SELL', orderType: 'LMT', lmtPrice: '110', totalQuantity: '15', tif: 'GTC' });
+    account.stageClosePosition({ nerithId, qty: '5' });
+    const { submitted } = await send(venue);
+    expect(submitted.map(({ orderState }) => orderState?.warningText)).toEqual([undefined, undefined]);
+  },
+);
+
 test.for([
   ['Interactive Brokers', 'an agent sells', { orderType: 'STP', auxPrice: '75' }],
   ['Interactive Brokers', 'the owner sells', { orderType: 'STP', auxPrice: '75' }],

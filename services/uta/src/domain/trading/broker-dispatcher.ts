@@ -74,7 +74,7 @@ export function brokerDispatcher(options: BrokerDispatcherOptions): Dispatch {
   const withOutcome = async (
     { order: readByEngine, ...answer }: Partial<PlaceOrderResult>,
     operation: Operation,
-    commit: Pick<CommitContext, 'otherOperations' | 'termsOf'>,
+    commit: Pick<CommitContext, 'otherOperations' | 'orderIds' | 'termsOf'>,
   ): Promise<Partial<PlaceOrderResult>> => {
     const { success, orderId, orderState } = answer;
     const isDone = ['Filled', 'Cancelled'].includes(orderState?.status ?? '');
