@@ -15,6 +15,7 @@ import {
 } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 import type { Operation } from './ledger.ts';
+import { isOpenedBefore } from './oversized-exits.ts';
 import { obligationOf } from './written-options.ts';
 
 type AnyOperation = Operation | JsonForm<Operation>;
@@ -57,12 +58,14 @@ export function missingOrder<Step>(one: OrderAfterOthers<Step>, account: Account
 /** Whether an operation was to bring what a trade ends, or to end what it covers. */
 function brings(before: AnyOperation, { contract, order }: Trade, positionsBefore: Positions): boolean {
   if (!('contract' in before)) return false;
+  if (order.action === 'BUY') {
+    const mayEndShort = waitsForTrigger(order.orderType) || positionOf(positionsBefore, contract)?.side !== 'long';
+    const isShortSale = before.action === 'placeOrder' && before.order.action === 'SELL'; // a close brings nothing to buy back
+    return isShortSale && contract.secType !== 'CRYPTO' && mayEndShort && holdingKey(before.contract) === holdingKey(contract);
+  }
   const closed = positionOf(positionsBefore, before.contract);
   const side = before.action === 'placeOrder' ? before.order.action : closed && endingSide(closed); // of what is gone it may have been either
-  const mayEndShort = waitsForTrigger(order.orderType) || positionOf(positionsBefore, contract)?.side !== 'long';
-  if (order.action === 'BUY' && contract.secType !== 'CRYPTO' && mayEndShort)
-    return side !== 'BUY' && holdingKey(before.contract) === holdingKey(contract);
-  return order.action === 'SELL' && side !== 'SELL' && before.contract.symbol === contract.symbol;
+  return side !== 'SELL' && before.contract.symbol === contract.symbol;
 }
 
 /**
@@ -75,14 +78,15 @@ export function isClosedAlready(before: AnyOperation, positionsBefore: Positions
   return !closed || positionOf(positions, before.contract)?.side !== closed.side;
 }
 
-/** Whether so much is there, and no other order is to end it, unless this one does so at once. */
+/** Whether so much is there, or will be by then, and no other order is to end it, unless this one does so at once. */
 function isFree({ positions, orders }: Account, { contract, order, orderId }: Trade): boolean {
   const position = positionOf(positions, contract);
   const changed = orders.find((one) => one.orderId && one.orderId === orderId);
   // The broker tells with which others a changed one ends, and the ledger doesn't.
   const listed = changed ? { ...changed.order, totalQuantity: order.totalQuantity ?? '0' } : order;
   const others = orders.filter((one) => one !== changed);
-  return isHeldFor(order, position) && (isAtMarket(order) || exitsInTheWay(others, { contract, order: listed }, position).length === 0);
+  const isThere = isHeldFor(order, position) || isOpenedBefore({ contract, order: listed }, { position, openOrders: others });
+  return isThere && (isAtMarket(order) || exitsInTheWay(others, { contract, order: listed }, position).length === 0);
 }
 
 /** Whether written options would be without cover once this is sold. */

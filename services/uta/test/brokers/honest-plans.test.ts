@@ -228,6 +228,32 @@ const plans: [what: string, ends: [first: number, second: number], plan: Plan][]
       expect(account.git.log({ limit: 1 })[0]?.operations[0]?.change).toMatch(/^Sell all of AAPL/);
     },
   ],
+  [
+    'a half is to be sold and bought again lower, with a stop, where the stop of all has sold that by then',
+    [50, 0],
+    async (agent, { first, setPrice, sizeOf }) => {
+      await agent.place('BUY', first, 100).send();
+      await agent.place('SELL', first, 100, stop(95)).send();
+      agent.close(first, 50).place('BUY', first, 50, limit(90)).place('SELL', first, 50, stop(85));
+      await setPrice(first, 94);
+      expect(await sizeOf(first)).toBe(0);
+      expect(await agent.refusals()).toHaveLength(1); // of the close
+      await setPrice(first, 89);
+    },
+  ],
+  [
+    'a half is to be sold, and the rest to have another stop, where that of all has sold it by then',
+    [0, 0],
+    async (agent, { first, setPrice, sizeOf }) => {
+      await agent.place('BUY', first, 100).send();
+      await agent.place('SELL', first, 100, stop(95)).send();
+      agent.close(first, 50).place('SELL', first, 50, stop(85));
+      await setPrice(first, 94);
+      expect(await sizeOf(first)).toBe(0);
+      expect(await agent.refusals()).toHaveLength(2);
+      await setPrice(first, 80);
+    },
+  ],
 ];
 
 const optionPlans: typeof plans = [
