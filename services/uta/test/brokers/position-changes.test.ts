@@ -336,8 +336,13 @@ test('the owner approves no roll once the written option is gone that it was to 
   await account.market.learnInstrument(order.nerithId);
   gateway.book.positions.set(900002, { size: new Decimal(-2), cost: new Decimal(100) });
   await account.reader.getPositions();
-  for (const totalQuantity of ['2', '1'])
-    account.draft(() => account.stagePlaceOrder({ ...order, totalQuantity, action: 'BUY' }), { by: '@agent' });
+  const trades = [
+    ['BUY', '2'],
+    ['BUY', '1'],
+    ['SELL', '1'], // written anew
+  ] as const;
+  for (const [action, totalQuantity] of trades)
+    account.draft(() => account.stagePlaceOrder({ ...order, totalQuantity, action }), { by: '@agent' });
   account.commit('Roll twice', '@agent');
   await assertBuysBack(account);
   const plan = jsonFormOf(account.git.status().staged);
@@ -348,7 +353,10 @@ test('the owner approves no roll once the written option is gone that it was to 
   expect((await warnings()).join()).not.toContain('short of none'); // it would all be sent
   gateway.book.positions.clear(); // assigned at night
   await expect(assertBuysBack(account)).rejects.toThrow('Nothing was sent: this was to buy back AAPL');
-  expect(await warnings()).toEqual(Array(2).fill(expect.stringContaining('You are short of none any more')));
+  expect(await warnings()).toEqual([
+    ...Array(2).fill(expect.stringContaining('You are short of none any more')),
+    expect.not.stringContaining('short of none'),
+  ]);
 });
 
 test('a liquidation while trading was stopped is told at OKX, once', async () => {

@@ -120,6 +120,7 @@ export class OperationReader {
     const { purchasesBack } = git;
     const buysBack = (one: JsonOperation) =>
       one.action === 'placeOrder' &&
+      one.order.action === 'BUY' &&
       purchasesBack.some(
         (draft) => draft.contract.nerithId === one.contract.nerithId && draft.order.totalQuantity.eq(one.order.totalQuantity ?? 0),
       );
