@@ -1152,6 +1152,13 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /: Another order would be for more than is left. Change its quantity to 5 first, or cancel it: Sell 10 AAPL/,
   ],
   [
+    'the same of a perpetual, whose stop only reduces it',
+    [placing('SELL', 5, stop(90), perpetual), { ...closing(2), contract: perpetual }],
+    { held: [{ ...holding(5), contract: perpetual }] },
+    /for more than is left/,
+    'missing',
+  ],
+  [
     'what turns a perpetual round beside the stop that came with it',
     [placing('SELL', 8, limit(110), perpetual)],
     { held: [{ ...holding(5), contract: perpetual }], orders: [perpetualStop] },

@@ -607,9 +607,11 @@ export class Weighing {
     const fillsAtOnce =
       operation.action === 'placeOrder' && (isAtMarket(operation.order) || (!isPaper && isPriceReached(operation.order, market)));
     const isOnOneSide = 'contract' in operation && isOptionInNewYork(operation.contract) && this.#readings.refusesOptionsOnBothSides;
+    const position = 'contract' in operation ? positionOf(this.#situation.positions ?? [], operation.contract) : undefined;
     // As the broker and the ledger tell it once it waits.
     const sent = {
       ...operation,
+      ...(operation.action === 'placeOrder' && isPlacedToReduce(operation, position) && { onlyReduces: true as const }),
       ...(isOnOneSide && { refusesOtherSide: true }),
       ...(this.#turnsRound(operation) && { opensPosition: true }),
     };
