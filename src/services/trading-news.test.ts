@@ -46,6 +46,10 @@ test('the owner hears once of what has gone wrong since he decided, also after a
   await tellAgain();
   expect(reports.splice(1)).toEqual([expect.stringMatching(/^Your 1 BTC.* is gone\n\nProbably liquidated/)]);
   await clock.advance(1000);
+  happens('100 AAPL', 'soldByOption');
+  await tellAgain();
+  expect(reports.splice(1)).toEqual([expect.stringMatching(/^You owe shares, .*: 100 AAPL\n\n.* Buy them back/)]);
+  await clock.advance(1000);
   happens('Sell 2 SOL/USDT:USDT perpetual once the price falls to 80 USDT, then at 79 USDT or more → waits at the broker', 'stopPassed');
   await tellAgain();
   expect(reports.splice(1)).toEqual([expect.stringMatching(/^The price has passed a stop and its limit: Sell 2 SOL/)]);

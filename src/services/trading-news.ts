@@ -35,7 +35,7 @@ export interface TradingNewsOptions {
 }
 
 /** The trading service has watched these for a minute or more before it tells them, and their owner may lose more with each further one. */
-const watchedOutcomes: RefusalReport['outcome'][] = ['positionChanged', 'stopPassed', 'stopTooLate', 'stopTooLarge'];
+const watchedOutcomes: RefusalReport['outcome'][] = ['positionChanged', 'soldByOption', 'stopPassed', 'stopTooLate', 'stopTooLarge'];
 const isSettled = ({ outcome, timestamp }: RefusalReport, settled: string): boolean =>
   watchedOutcomes.includes(outcome) || timestamp <= settled;
 

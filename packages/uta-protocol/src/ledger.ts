@@ -142,13 +142,14 @@ export interface GitExportState {
 
 /**
  * `stopEnded`: a stop has ended, and what it guarded is held without one. `stopReduced`: the same of a part. `stopTooLarge`: an order that is to end
- * a position is for more than is there for it. `turnedOver`: it has filled, and opened one in the other direction. `stopTooLate`: the exchange closes
- * a position before the price gets to its stop. `stopPassed`: the price has gone past the limit of a stop, which waits for its return. `ended`: the
- * broker has ended an order that was to be carried out at once, or to wait on. `expired`: the time for which one was valid is over. `turnedUp`: an
- * order that the broker had turned away is there after all, one that it had ended has traded more, or one of which nobody knew was placed again
- * before it was found. `dropped`: trading stopped before it went out. `positionChanged`: something has come, gone or changed without
- * an order from here; its words are whole sentences, first what is known and behind " → " what it probably was. `coverLost`: written options have
- * lost what covered them, and behind " → " stands what they oblige to. `coverMissing`: the same of those that still wait to be written.
+ * a position is for more than is there for it. `turnedOver`: it has filled, and opened one in the other direction. `soldByOption`: an option that was
+ * assigned or exercised has sold shares that weren't there. `stopTooLate`: the exchange closes a position before the price gets to its stop.
+ * `stopPassed`: the price has gone past the limit of a stop, which waits for its return. `ended`: the broker has ended an order that was to be
+ * carried out at once, or to wait on. `expired`: the time for which one was valid is over. `turnedUp`: an order that the broker had turned away is
+ * there after all, one that it had ended has traded more, or one of which nobody knew was placed again before it was found. `dropped`: trading
+ * stopped before it went out. `positionChanged`: something has come, gone or changed without an order from here; its words are whole sentences, first
+ * what is known and behind " → " what it probably was. `coverLost`: written options have lost what covered them, and behind " → " stands what they
+ * oblige to. `coverMissing`: the same of those that still wait to be written.
  */
 export type RefusedOutcome =
   | 'refused'
@@ -160,6 +161,7 @@ export type RefusedOutcome =
   | 'stopTooLate'
   | 'stopPassed'
   | 'turnedOver'
+  | 'soldByOption'
   | 'ended'
   | 'expired'
   | 'dropped'

@@ -19,6 +19,7 @@ const titles: Record<ToldOutcome, string> = {
   unknown: 'Nobody knows yet whether it was sent',
   turnedUp: 'An order has gone through after all',
   turnedOver: 'An order has traded more than was there for it',
+  soldByOption: 'You owe shares, probably because of an option',
   coverLost: 'A written option can cost more than planned',
   coverMissing: 'An option that waits to be written can cost more than planned',
   stopEnded: 'A stop has ended',
@@ -37,7 +38,8 @@ const newsTitles: Partial<Record<ToldOutcome, string>> = { unknown: 'An order ha
 const reasons: Partial<Record<ToldOutcome, string>> = {
   stopEnded: 'What it was to guard is held without it',
   stopReduced: 'The rest is held without one',
-  turnedOver: 'That has opened a position, or made one larger. Close what you don’t want of it',
+  turnedOver: 'That has opened a position, or made one larger. Close what you don’t want of it, or place a stop for it',
+  soldByOption: 'The higher their price, the more they cost you. Buy them back, or place a stop for them',
   stopTooLate: 'The exchange closes the position by itself before the price gets there. Move the stop closer to the price',
   stopPassed: 'It waits until the price is back, and guards nothing until then. You can close the position at the market',
   stopTooLarge:

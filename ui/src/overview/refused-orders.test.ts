@@ -64,15 +64,19 @@ test('what an older release on another machine has refused is told as well', () 
 /** Of what has happened so many hours ago. */
 function wrongAfter(hours: number): string[] {
   const commit = { message: '', timestamp: new Date(now - hours * 3_600_000).toISOString(), operations: [sell] };
-  const news = ['stopEnded', 'stopPassed', 'turnedUp', 'unknown'].map((outcome) => ({ hash: outcome, outcomes: [outcome], isNews: true }));
+  const news = ['stopEnded', 'stopPassed', 'turnedUp', 'unknown', 'turnedOver', 'soldByOption'].map((outcome) => ({
+    hash: outcome,
+    outcomes: [outcome],
+    isNews: true,
+  }));
   const refused = [...news, { hash: 'sale', outcomes: ['stopEnded'] }].map((one) => ({ ...commit, ...one }));
   const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused } } as unknown as WaitingWallet], now);
   return told.flatMap(({ hash, lasts }) => (lasts ? hash : []));
 }
 
-test('a stop that has ended by itself is wrong for a day, and one that does nothing, or was lost by a sale, for as long as that lasts', () => {
+test('a stop that has ended by itself is wrong for a day; one that does nothing or was lost by a sale, and an unmeant position, for as long as that lasts', () => {
   expect([23, 25].map(wrongAfter)).toEqual([
-    ['stopEnded', 'stopPassed', 'sale'],
-    ['stopPassed', 'sale'],
+    ['stopEnded', 'stopPassed', 'turnedOver', 'soldByOption', 'sale'],
+    ['stopPassed', 'turnedOver', 'soldByOption', 'sale'],
   ]);
 });

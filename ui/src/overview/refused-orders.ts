@@ -16,8 +16,8 @@ const dayMs = 24 * 60 * 60_000;
 /** The owner may want it so that a stop has ended, as one that he has cancelled in his broker's app: after a day only the unread report tells of it. */
 const isLasting = ({ outcome = 'refused', isNews, timestamp }: RefusalReport, now: number): boolean => {
   if (outcome === 'unknown') return !isNews;
-  const hasHappened = isNews && /^(?:stopEnded|stopReduced|turnedOver)$/.test(outcome);
-  return /^(?:stop|cover|turnedOver)/.test(outcome) && !(hasHappened && Date.parse(timestamp) <= now - dayMs);
+  const hasHappened = isNews && /^stop(?:Ended|Reduced)$/.test(outcome);
+  return /^(?:stop|cover|turnedOver|soldByOption)/.test(outcome) && !(hasHappened && Date.parse(timestamp) <= now - dayMs);
 };
 
 /**

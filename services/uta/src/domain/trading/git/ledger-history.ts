@@ -10,6 +10,7 @@ import { LostCovers } from './lost-covers.ts';
 import { isDecision } from './observation-commits.ts';
 import { arrivedLaterText } from './operation-result.ts';
 import { endedWithOption, endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
+import { UnmeantPositions } from './unmeant-positions.ts';
 
 /** The broker did not take it, or may not have. */
 const isRefusedOrUnknown = ({ status }: Pick<OperationResult, 'status'>): boolean => status === 'rejected' || status === 'unknown';
@@ -24,8 +25,7 @@ export class LedgerHistory {
   readonly ledgerOrders = new LedgerOrders();
   readonly lostStops = new LostStops(this.ledgerOrders);
   readonly lostCovers = new LostCovers(this.ledgerOrders);
-  /** Orders that were to end a position and have opened another, each with the commit that told of it, for as long as that is held. */
-  readonly #turnovers = new Map<OrderRecord, GitCommit<WireOrder>>();
+  readonly unmeantPositions = new UnmeantPositions(this.ledgerOrders);
   /** The last commit that was to go out; the others are the ledger's own, or were taken back. */
   lastApproved: GitCommit<WireOrder> | undefined;
 
@@ -57,7 +57,7 @@ export class LedgerHistory {
       const isAsMeant = isExpired || isMissed || endedWithOption(order);
       return order.terms && !isAtMarket(order.terms.order) && isAsMeant ? 'expired' : 'ended';
     }
-    if (order && this.#turnovers.get(order) === commit) return 'turnedOver';
+    if (order?.endedIn === commit && this.unmeantPositions.hasTurnedOver(order)) return undefined; // `unmeantPositions` tells it
     if (order?.turnedUpIn === commit) return 'turnedUp';
     const newest = this.ledgerOrders.outcomeOf(operation, result);
     if (!isRefusedOrUnknown(result) || !isRefusedOrUnknown(newest)) return undefined;
@@ -94,27 +94,6 @@ export class LedgerHistory {
     return endingOf(order).isExpired === true || (wasEndedAtBroker(order) && isMissed);
   }
 
-  /** Whether an order that was to end a position has opened another one, which is still there. */
-  hasTurnedOver(order: OrderRecord): boolean {
-    return this.#turnovers.has(order);
-  }
-
-  #noteTurnovers(commit: GitCommit<WireOrder>): void {
-    for (const index of commit.results.keys()) {
-      const order = this.ledgerOrders.orderNamedBy(commit, index);
-      if (order?.endedIn !== commit || order.result?.action !== 'syncOrders' || statusOf(order) !== 'filled') continue;
-      if (order.isExit && !order.onlyReduces && order.origin) this.#turnovers.set(order, commit);
-    }
-    if (this.#turnovers.size === 0) return;
-    const { positions } = lastKnownState(this.commits);
-    for (const order of this.#turnovers.keys()) {
-      const size = signedSize(order.origin && positionOf(positions, order.origin.contract));
-      // What was bought or sold here after it had filled is held on purpose.
-      const sizeThen = size.sub(this.ledgerOrders.fills.tradedSince(order));
-      if (![size, sizeThen].every((one) => signed(order.origin?.side, one).gt(0))) this.#turnovers.delete(order);
-    }
-  }
-
   addCommit(commit: GitCommit<WireOrder>): void {
     this.commits.push(commit);
     this.ledgerOrders.addCommit(commit);
@@ -125,7 +104,7 @@ export class LedgerHistory {
     }
     this.lostStops.addCommit(commit);
     this.lostCovers.addCommit(commit);
-    this.#noteTurnovers(commit);
+    this.unmeantPositions.addCommit(commit, () => lastKnownState(this.commits).positions);
     if (commit.changedElsewhere) this.changesElsewhere.push(commit);
     const isRefusal = (result: OperationResult, index: number) =>
       isRefusedOrUnknown(result) || this.lostStops.lossIn(commit, index) !== undefined || this.refusedOutcome(commit, index) !== undefined;

@@ -22,6 +22,7 @@ import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
 import { withNumbersOf } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
+import { lastKnownState } from './commit-record.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
 import type { Fill } from './fills.ts';
 import { isForestalled } from './idle-orders.ts';
@@ -151,7 +152,7 @@ export class LedgerReader {
   }
 
   hasTurnedOver(order: OrderRecord): boolean {
-    return this.history.hasTurnedOver(order);
+    return this.history.unmeantPositions.hasTurnedOver(order);
   }
 
   /** Whether a position has lost its stop within the last minutes, and lacks it still. */
@@ -278,9 +279,12 @@ export class LedgerReader {
   protected news(formats?: NumberFormats, listed?: readonly Position[], since = Infinity): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     const newsStart = new Date(Math.min(this.clock.now() - newsMs, since)).toISOString();
     const { refused, refusedBefore } = this.#refusals(newsStart, formats, listed);
-    const all = [...this.#uncoveredOptions(formats, listed), ...refused, ...this.#positionChanges(newsStart, formats)].toSorted((a, b) =>
-      b.timestamp.localeCompare(a.timestamp),
-    );
+    const all = [
+      ...this.#uncoveredOptions(formats, listed),
+      ...this.#unmeantPositions(formats, listed),
+      ...refused,
+      ...this.#positionChanges(newsStart, formats),
+    ].toSorted((a, b) => b.timestamp.localeCompare(a.timestamp));
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
   }
 
@@ -307,6 +311,17 @@ export class LedgerReader {
         const operations = [`${names} → ${words}. ${uncoveredAdvice[advice]}`];
         return { hash, message, timestamp, operations, outcomes: [isSale ? 'coverMissing' : 'coverLost'], isNews: true };
       });
+  }
+
+  /** Positions that their owner has never decided on, for as long as that is so. */
+  #unmeantPositions(formats = plainFormats, listed?: readonly Position[]): RefusedCommit[] {
+    const positions = listed ?? lastKnownState(this.history.commits).positions;
+    return this.history.unmeantPositions.among(positions).map(({ commit, index, order, position: { contract, quantity } }) => {
+      const { hash, message, timestamp } = commit;
+      const orderWords = order && this.log({ formats }, [commit])[0]?.operations[index]?.change;
+      const words = orderWords ?? `${formats.number(quantity.toFixed())} ${instrumentWords(contract, formats).name}`;
+      return { hash, message, timestamp, operations: [words], outcomes: [order ? 'turnedOver' : 'soldByOption'], isNews: true };
+    });
   }
 
   /** What has changed without an order, unless the broker has told of its order since. */
