@@ -61,6 +61,16 @@ test('what an older release on another machine has refused is told as well', () 
   ]);
 });
 
+test('that more was refused is told with the time of the others, beside a position that was opened by itself months before', () => {
+  const commit = { message: 'Trade', operations: [sell] };
+  const refused = [
+    { ...commit, hash: 'one', timestamp: '2026-12-28T18:00:00Z', outcomes: ['refused'] },
+    { ...commit, hash: 'two', timestamp: '2026-06-01T18:00:00Z', outcomes: ['turnedOver'], isNews: true },
+  ];
+  const told = refusedOrders([{ account: { id: 'okx' }, wallet: { refused, refusedBefore: true } } as unknown as WaitingWallet], now);
+  expect(told.at(-1)).toMatchObject({ hash: 'before', at: Date.parse('2026-12-28T18:00:00Z') });
+});
+
 /** Of what has happened so many hours ago. */
 function wrongAfter(hours: number): string[] {
   const commit = { message: '', timestamp: new Date(now - hours * 3_600_000).toISOString(), operations: [sell] };

@@ -40,7 +40,7 @@ export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): R
       const isHeardLater = outcome !== undefined && outcome !== 'refused' && outcome !== 'unknown';
       return { ...lineOf(timestamp, reason, isHeardLater), hash, lasts: isLasting(report, now), icon, title };
     });
-    const oldest = wallet.refused?.at(-1);
+    const oldest = reports.findLast((one) => !isLasting(one, now)) ?? reports.at(-1); // what lasts may have begun long before
     if (!wallet.refusedBefore || oldest === undefined) return named;
     const title = 'More was refused, or not answered';
     const line = lineOf(oldest.timestamp, 'The account’s history has all of it');
