@@ -89,6 +89,7 @@ export interface OrderRecord {
 }
 
 export const orderSide = (order: Partial<WireOrder>): Side => (order.action?.toUpperCase() === 'SELL' ? 'SELL' : 'BUY');
+export const oppositeOf = (side: Side): Side => (side === 'BUY' ? 'SELL' : 'BUY');
 
 /** By how much an order would still change what is held, beyond what is counted of its fills. */
 export const changeLeft = (record: Pick<OrderRecord, 'fills'>, { order }: LedgerOrder): Decimal =>
