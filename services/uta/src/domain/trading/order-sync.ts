@@ -17,7 +17,7 @@ import { lastKnownState } from './git/commit-record.ts';
 import { partFillOf, signed, untoldQuantity } from './git/fills.ts';
 import { isStop } from './git/lost-stops.ts';
 import { observedOrdersCommit, unnamedOrdersCommits, type CommitContent } from './git/observation-commits.ts';
-import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
+import { mayHaveUncountedFillMs } from './git/order-register.ts';
 import { mayHaveUnnamedOrder } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';

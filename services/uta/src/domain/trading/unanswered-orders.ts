@@ -6,7 +6,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import type { IBroker } from '@corvask/uta-protocol/broker.ts';
 import { holdingKey } from '@corvask/uta-protocol/holding.ts';
 import { MIN_ABSENCES, readUntil } from '@corvask/uta-protocol/order-sending.ts';
-import { mayHaveUncountedFillMs } from './git/ledger-orders.ts';
+import { mayHaveUncountedFillMs } from './git/order-register.ts';
 import { isStop } from './git/lost-stops.ts';
 import { neverArrivedCommit } from './git/observation-commits.ts';
 import { statusOf, type OrderRecord } from './git/order-record.ts';

@@ -47,12 +47,6 @@ import {
 import { withExitBack, withWarningOf } from './replacements.ts';
 import { WaitingExits } from './waiting-exits.ts';
 
-/**
- * For so long after an order has ended, was replaced or went out without an answer, a holding that changes may be its work: some brokers never
- * tell the fill.
- */
-export const mayHaveUncountedFillMs = 10 * 60_000;
-
 type OperationOf<Action extends Operation['action']> = Extract<Operation<WireOrder>, { action: Action }>;
 
 /** Reads every order out of the commits. They go in one after another, oldest first, and nothing else writes the record of an order. */
