@@ -311,15 +311,16 @@ function spreadWarning(
 
 /** The owner may have forgotten the option that he has written on what he sells. */
 function obligationWarning(
-  { uncovered, cover, earlier, quantityOnceBought, quantityOnceSold, ...obligation }: NewObligation,
+  { uncovered, cover, earlier, quantityOnceBought, quantityAfterExits, quantityOnceSold, exit, ...obligation }: NewObligation,
   {
-    resultingOrder,
+    resultingOrder: trade,
     ordersBeside,
     formats,
     now,
     endedOptions,
   }: Pick<WarningTerms, 'formats' | 'now' | 'endedOptions'> & Pick<WarnedOperation, 'resultingOrder' | 'ordersBeside'>,
 ): string {
+  const resultingOrder = exit ?? trade;
   const isAtOnce = !resultingOrder || isAtMarket(resultingOrder.order);
   const isPurchase = resultingOrder?.order.action === 'BUY' && !countsAsFilled(resultingOrder);
   const namesOf = (options: readonly Pick<HeldPosition, 'contract'>[]) =>
@@ -333,7 +334,7 @@ function obligationWarning(
     ? conditions[cover]
     : dependsOnEnded
       ? `depending on what came of ${namesOf(ended)}, which the broker has yet to tell, `
-      : earlier.gt(0)
+      : earlier.gt(0) && !exit
         ? 'in all, '
         : '';
   const kindOf = (option: (typeof uncovered)[number]) =>
@@ -352,10 +353,13 @@ function obligationWarning(
   const isOwnSale = resultingOrder !== undefined && outlivesShares(resultingOrder);
   const isOtherSale = (cover === 'onSale' || quantityOnceSold.gt(obligation.quantity)) && ordersBeside.some(outlivesShares);
   return [
-    `${capitalize(`${condition}${obligationWords(obligation, formats, ' then')}`)}.`,
+    `${capitalize(`${exit ? 'once its exits have sold what it buys, ' : ''}${condition}${obligationWords(obligation, formats, ' then')}`)}.`,
     cover === 'yetToBuy' &&
       quantityOnceBought.gt(0) &&
       `Once it is filled, this still holds for ${formats.number(quantityOnceBought.toFixed())}.`,
+    cover === 'yetToBuy' &&
+      quantityAfterExits.gt(quantityOnceBought) &&
+      `Once the exits of that purchase have sold, this holds for ${formats.number(quantityAfterExits.toFixed())}.`,
     quantityOnceSold.gt(obligation.quantity) &&
       `Once another order has sold what covers the rest, this holds for ${formats.number(quantityOnceSold.toFixed())}.`,
     expired && `Wait until the broker has told what came of ${expired}: nobody can buy that back any more.`,
@@ -363,7 +367,7 @@ function obligationWarning(
     waiting && (isAtOnce ? `Cancel the order for ${waiting} first.` : `Buy back ${waiting} then, or cancel the order for it.`),
     obligation.right === 'C' &&
       (isOwnSale || isOtherSale) &&
-      `If the shares are called away first, cancel ${isOwnSale ? 'this order' : 'that one'}: it would sell them once more.`,
+      `If the shares are called away first, cancel ${exit ? 'those exits: they' : isOwnSale ? 'this order: it' : 'that one: it'} would sell them once more.`,
   ]
     .filter(Boolean)
     .join(' ');

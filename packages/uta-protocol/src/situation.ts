@@ -80,7 +80,7 @@ export function situationAfter({ positions, orders }: Situation, operation: Json
 }
 
 /** What waits once an order with exits is filled, for sums of orders: of two exits one ends the other, so only one is given. */
-function exitsToCount({
+export function exitsToCount({
   contract,
   order,
   tpsl: { takeProfit, stopLoss } = {},

@@ -127,6 +127,7 @@ const partFilledBid = waitingOrder('bid', 'BUY', 10, { ...limit(99), filledQuant
 const { totalQuantity: _, ...stopForWhole } = order('SELL', 0, stop(90));
 const forWhole = { order: stopForWhole, endsWithPosition: true };
 const addingWithStop = (price: number) => placing('BUY', 2, {}, perpetual, { tpsl: { stopLoss: { price: String(price) } } });
+const withExits = { tpsl: { takeProfit: { price: '120' }, stopLoss: { price: '80' } } };
 const moving = (orderId: string, price: number) => ({ action: 'modifyOrder', orderId, changes: { auxPrice: String(price) } });
 const coinStop = waitingOrder('stop', 'SELL', 2, stop(80), { contract: coin, keepsNothing: true });
 const coinInEuros = instrument('SOL', { secType: 'CRYPTO', currency: 'EUR' });
@@ -1883,6 +1884,33 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('SELL', 1, {}, call)],
     { held: [holding(100)], orders: [waitingOrder('1', 'SELL', 100, stop(80))] },
     /^Once another order has sold what covers it, you may have to deliver 100 AAPL for 9000.00 USD, which you don’t hold then: /,
+  ],
+  ...(
+    [
+      [
+        [placing('BUY', 100, {}, undefined, withExits)],
+        /^Once its exits have sold what it buys, you may have to deliver 100 AAPL .* 2030-02-15 then\. .* those exits: /,
+      ],
+      [[placing('BUY', 100), placing('SELL', 100, limit(120))], /^Sell 100 AAPL .*: You may have to deliver 100 AAPL /],
+    ] as const
+  ).map(([operations, line]): [string, object[], Account, RegExp] => [
+    'shares for a call without cover that are bought, and sold again',
+    [...operations],
+    { held: [heldOption(1, call, 'short')] },
+    line,
+  ]),
+  [
+    'exits that sell shares beside a call that keeps its cover, also if another stop sells that',
+    [placing('BUY', 100, {}, undefined, withExits)],
+    { held: [holding(100), heldOption(1, call, 'short')], orders: [waitingOrder('1', 'SELL', 100, stop(80))] },
+    /you may have to deliver/i,
+    'missing',
+  ],
+  [
+    'a call on shares that are yet to be bought, and sold again',
+    [placing('BUY', 100, limit(95), undefined, withExits), placing('SELL', 1, {}, call)],
+    {},
+    /: Unless the purchase beside it is filled, .* Once the exits of that purchase have sold, this holds for 100\.$/,
   ],
   [
     'the shares for a written call, which are not to be bought any more',

@@ -227,9 +227,12 @@ export class Weighing {
       missingReadings: this.#missingReadings,
       buysBackNothing: this.#purchasesOfNothing.includes(this.#weighed.length),
     };
-    const obligations = newObligationsBy(this.#course, operation, resultingOrder, {
+    const asSent = (one: JsonOperation) => (isPaper ? withoutExits(one) : one);
+    const obligations = newObligationsBy(this.#course, asSent(operation), resultingOrder, {
       heldBefore: this.#countedBefore,
-      others: this.#operations.filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation)),
+      others: this.#operations
+        .filter((one, at) => at > this.#weighed.length || (one.action === 'modifyOrder' && one !== operation))
+        .map(asSent),
       beside: weighed.ordersInTheWay.length > 0 ? { positions, orders: ordersBeside(weighed, orders) } : this.#situation,
       before: this.#situationBefore,
     });
