@@ -90,6 +90,17 @@ test.for<Case>([
     told: [uncoveredCall],
   },
   {
+    name: 'an order has sold half of the shares, as the ledger hears while the owner trades something else',
+    cover: [AAPL, 100],
+    written: call,
+    async lose(opened) {
+      await trade(opened, [[AAPL, 'SELL', '150']]);
+      opened.gateway.book.fill(opened.gateway.orders[0]!.permId, 50);
+      await trade(opened, [[SPY, 'BUY', undefined, '1']]);
+    },
+    told: [[uncoveredCall[0]!, expect.stringMatching(/^You may have to deliver 50 AAPL/)]],
+  },
+  {
     name: 'the shares were sold in the broker’s app',
     cover: [AAPL, 100],
     written: call,
@@ -268,6 +279,15 @@ test.for<{ name: string; isPlaced?: true; happen: (opened: Opened) => unknown; t
         fillCall(opened);
       }),
     told: writtenTitle,
+  },
+  {
+    name: 'while the computer is off, before a stop there sells shares',
+    happen: (opened) =>
+      opened.restart(() => {
+        writeInApp(opened);
+        hold(opened, AAPL, 200);
+      }),
+    told: /^A written option .*: AAPL call 100/,
   },
   {
     name: 'a moment before one is sold here, whose card can’t tell that yet',
@@ -505,6 +525,18 @@ test('nor is he who does so in the broker’s app while the purchase of shares f
   ]);
   await passMinutes(opened, 6);
   hold(opened, lowerCall, -1);
+  await passMinutes(opened, 3);
+  expect(toldBy(opened)).toEqual([]);
+});
+
+test('nor is he who has one without cover already, while the purchase of shares for that and for another one waits', async () => {
+  await using opened = await openAtGateway({ cash: '1000000' });
+  hold(opened, lowerCall, -1);
+  await passMinutes(opened);
+  await trade(opened, [
+    [AAPL, 'BUY', '50', '200'],
+    [call, 'SELL', '9'],
+  ]);
   await passMinutes(opened, 3);
   expect(toldBy(opened)).toEqual([]);
 });

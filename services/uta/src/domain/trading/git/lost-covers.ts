@@ -133,10 +133,9 @@ export class LostCovers {
     const { knownGap: gapThen = zero, knownToWrite: toWriteThen = zero, uncovered: former } = before ?? {};
     const knownBefore = Decimal.max(0, gapThen.sub(before ? gapGoneWithOthers(commit, written, before) : 0));
     const added = Decimal.max(0, this.#gapAddedKnowingly(commit, written, before?.written));
-    const planGrowth = Decimal.max(0, planned.quantity.sub(before?.written.planned.quantity ?? 0));
     const heldGrowth = Decimal.max(0, now.quantity.sub(before?.written.now.quantity ?? 0));
     // What is held has its cover first, so what he adds without any is what waits, whichever of them he has placed last.
-    const toWriteGrowth = Decimal.max(0, Decimal.min(added, planGrowth).sub(heldGrowth));
+    const toWriteGrowth = Decimal.max(0, added.sub(heldGrowth));
     const toWrite = Decimal.min(written.sizeToWrite, toWriteThen.add(toWriteGrowth));
     // What the owner knows stays known while it is so, and what is new as far as it is without cover once his plan is carried out.
     const known = knownBefore.add(added);
