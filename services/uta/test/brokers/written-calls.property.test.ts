@@ -32,6 +32,9 @@ const act = fc.oneof(
 type Act = typeof act extends fc.Arbitrary<infer One> ? One : never;
 type Elsewhere = typeof elsewhere extends fc.Arbitrary<infer One> ? One : never;
 
+/** Until the ledger has booked what has changed in the app, also where no option was held before: it looks less often then. */
+const calmMinutes = 10;
+
 class Trial {
   readonly opened: Awaited<ReturnType<typeof openAtGateway>>;
   /** For how many shares the owner knows to have written calls without cover. */
@@ -121,9 +124,9 @@ test('calls without cover are told unless their owner knows that they have none'
       await trial.rest(6);
       for (const one of all) {
         await trial.perform(one.act);
-        await trial.rest(isCalm ? 6 : one.minutes);
+        await trial.rest(isCalm ? calmMinutes : one.minutes);
       }
-      await trial.rest(6);
+      await trial.rest(calmMinutes);
       const news = refusalReports(opened.account.git.status()).filter(({ outcome }) => outcome?.startsWith('cover'));
       const missing = trial.missing();
       const story = JSON.stringify(
