@@ -12,8 +12,6 @@ import {
   ordersAdding,
   ordersEnding,
   ordersReducing,
-  placeOfOwnExit,
-  placeOnWay,
   unfilledSumOfGroups,
   type GroupWithRoom,
   type PositionEnd,
@@ -37,6 +35,7 @@ import {
   type PositionSize,
   type HeldPosition,
 } from './holding.ts';
+import { compareAlike, inTurn, sizeOfExit, waysOf, type Turn } from './way-of-price.ts';
 
 const [zero, endless] = [new Decimal(0), new Decimal(Infinity)];
 
@@ -171,61 +170,6 @@ function exitsAfterTurn<O extends AnyOpenOrder>(there: readonly Turn<O>[], back:
 
 const mayEnd = (one: AnyOpenOrder, { action }: { action: string }): boolean =>
   one.order.action === action && !one.attachedTo && !one.opensPosition;
-
-/** Orders of which one ends the others, as one. */
-interface Turn<O> {
-  /** None for the exit that an entry brings. */
-  group: O[];
-  size: Decimal;
-  /** Highest for those to which the price comes first. */
-  place: number;
-  /** Whether they open more of the position. The others end it. */
-  opens: boolean;
-  /** For what opens a position and brings exits for all of that, and for these exits: others must leave it to them. */
-  isReserved?: boolean;
-}
-
-const alikeRank = ([first]: readonly AnyOpenOrder[]): string => `${first && cannotOpenPosition(first) ? 0 : 1} ${first?.orderId}`;
-
-/** Puts orders that are alike in the same order, however they are listed. */
-function compareAlike(one: readonly AnyOpenOrder[], other: readonly AnyOpenOrder[]): number {
-  return alikeRank(one) < alikeRank(other) ? -1 : 1;
-}
-
-/** A stop from an exchange's own app may end a position whatever its size is. */
-const sizeOfExit = (one: AnyOpenOrder): Decimal =>
-  cannotOpenPosition(one) && !decimalIfSet(one.order.totalQuantity) ? endless : unfilledQuantity(one.order);
-
-/** What a price that goes up (1) or down (-1) comes to until the last exit, in that order. What opens a position comes before an exit at the same price. */
-function inTurn<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], way: 1 | -1): Turn<O>[] {
-  const turnOf = (group: O[]) => ({
-    group,
-    size: largestOf(group.map(sizeOfExit)),
-    place: Math.max(...group.map((one) => placeOnWay(one, way))),
-  });
-  const opening = exitGroups(entries).map((group) => {
-    return { ...turnOf(group), opens: true, isReserved: group.some((one) => hasExits([], one) && !one.exitsOnlyReduce) };
-  });
-  const ownExits = opening.flatMap(({ group, size, isReserved }) => {
-    const place = Math.max(...group.map((one) => placeOfOwnExit(one, way) ?? -Infinity));
-    return Number.isFinite(place) ? { group: [], size, place, opens: false, isReserved } : [];
-  });
-  const turns: Turn<O>[] = [...opening, ...ownExits, ...exitGroups(exits).map((group) => ({ ...turnOf(group), opens: false }))];
-  turns.sort((one, other) => other.place - one.place || Number(other.opens) - Number(one.opens) || compareAlike(one.group, other.group));
-  return turns.slice(0, turns.findLastIndex(({ opens }) => !opens) + 1);
-}
-
-/** Where the price comes to once it goes against the position, and once it goes with it: to stops after lower bids, and to profits after breakouts. */
-function waysOf<O extends AnyOpenOrder>(exits: readonly O[], entries: readonly O[], { action }: { action: string }) {
-  const bids = entries.filter((one) => !isStop(one));
-  const breakouts = entries.filter(({ order }) => isAtMarket(order) || order.orderType?.startsWith('STP')); // one that trails the price may come last
-  const [stops, others] = [exits.filter((one) => isStop(one) || isAtMarket(one.order)), exits.filter((one) => !isStop(one))];
-  const [loss, profit] = action === 'BUY' ? ([1, -1] as const) : ([-1, 1] as const);
-  return [
-    { exits: stops, turns: inTurn(stops, bids, loss) },
-    { exits: others, turns: inTurn([...others, ...exits.filter(isExitPair)], breakouts, profit) },
-  ] as const;
-}
 
 /** Whether exits came with an order that has filled: they are for none that is yet to fill. */
 const isForHeld = (exits: readonly AnyOpenOrder[]): boolean => exits.every((one) => one.entryHasEnded);

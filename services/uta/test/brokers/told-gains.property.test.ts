@@ -31,14 +31,18 @@ const cases = fc.record({
   change: fc.option(fc.record({ index: fc.nat({ max: 3 }), isPrice: fc.boolean() }), { nil: undefined }),
 });
 
-/** An order that the price comes to past a bid: what that buys counts in the cost, also of an order for more than is held. */
-const pastBid = (exits: 1 | 20, totalQuantity: number) => ({
-  held: 3,
-  waiting: [{ action: 'BUY' as const, price: 96, size: 1, exits }],
-  turn: 100,
-  last: { action: 'SELL' as const, price: 90, size: totalQuantity, exits: undefined },
-  change: undefined,
-});
+type Case = typeof cases extends fc.Arbitrary<infer One> ? One : never;
+
+const buying = (price: number, quantity: number, exits?: 1 | 4 | 20): Order => ({ action: 'BUY', price, size: quantity, exits });
+const selling = (price: number, quantity: number): Order => ({ action: 'SELL', price, size: quantity, exits: undefined });
+const examples: Omit<Case, 'change'>[] = [
+  // What a bid buys on the way counts in the cost, also of an order for more than is held.
+  { held: 3, waiting: [buying(96, 1, 20)], turn: 100, last: selling(90, 2) },
+  { held: 3, waiting: [buying(96, 1, 1)], turn: 100, last: selling(90, 4) },
+  // The position has been turned round. What was placed to end the former one sells no more, while the target that came with that may.
+  { held: 1, waiting: [selling(91, 2), selling(89, 1)], turn: 91, last: buying(88, 1) },
+  { held: 0, waiting: [buying(96, 1, 4), selling(92, 2)], turn: 92, last: buying(101, 1) },
+];
 
 /** A limit waits for a better price than now, and a stop for a worse one. Exits lie between whole prices, so that one order trades at each. */
 function termsOf({ action, price, size: totalQuantity, exits }: Order) {
@@ -115,6 +119,9 @@ test.for(['Interactive Brokers', 'perpetuals at OKX', 'perpetuals at Bybit'])(
       ].map((figures) => figures.map((figure) => Number(figure).toFixed(4)));
       expect(told).toEqual(booked);
     });
-    await fc.assert(property, { numRuns: Number(process.env['GAIN_RUNS'] ?? 50), examples: [[pastBid(20, 2)], [pastBid(1, 4)]] });
+    await fc.assert(property, {
+      numRuns: Number(process.env['GAIN_RUNS'] ?? 50),
+      examples: examples.map((one): [Case] => [{ ...one, change: undefined }]),
+    });
   },
 );
