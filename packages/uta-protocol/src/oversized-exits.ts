@@ -35,6 +35,7 @@ import {
   type PositionSize,
   type HeldPosition,
 } from './holding.ts';
+import { WayBack } from './way-back.ts';
 import { compareAlike, inTurn, sizeOfExit, waysOf, type Turn } from './way-of-price.ts';
 
 const [zero, endless] = [new Decimal(0), new Decimal(Infinity)];
@@ -138,33 +139,24 @@ function exitsPlacedAnew<O extends AnyOpenOrder>({ exits, entries, held, limitsM
   const [loss, profit] = waysOf(exits, entries, exits[0]!.order).map(({ turns }) => turns) as [Turn<O>[], Turn<O>[]];
   const onWay = [loss, profit].flatMap((turns) => exitsOnWay(turns, held));
   const found = [
-    ...onWay.filter(({ group }) => opening.length < exits.length || group.some(isExitPair)),
+    ...onWay
+      .filter(({ group, isTooLarge }) => isTooLarge && (opening.length < exits.length || group.some(isExitPair)))
+      .flatMap(({ group }) => group),
     ...exitsAfterTurn(loss, profit, held),
     ...exitsAfterTurn(profit, loss, held),
   ];
   const isToPlace = (one: O) => mayOpenAfterOthers(one) && !(limitsMayOpen && one.order.orderType === 'LMT'); // that would be the same again
-  const tooLarge = new Set(found.flatMap(({ group, isTooLarge }) => (isTooLarge ? group.filter(isToPlace) : [])));
+  const tooLarge = new Set(found.filter(isToPlace));
   return tooLarge.size === 0 ? exits : exits.map((one) => (tooLarge.has(one) ? { ...one, onlyReduces: true } : one));
 }
 
-/**
- * What the exits on the way back find where the price turns as soon as the others have left least: all of them, or those before one that is on both ways and
- * waits on.
- */
-function exitsAfterTurn<O extends AnyOpenOrder>(there: readonly Turn<O>[], back: readonly Turn<O>[], held: Decimal): ExitOnWay<O>[] {
-  const before = exitsOnWay(there, held);
-  const lastEnded = new Set<number>();
-  let [least, last] = [held, -1];
-  for (const [index, { group, left }] of before.entries()) {
-    if (group.some(isExitPair)) lastEnded.add(last);
-    if (left.lt(least)) [least, last] = [left, index];
-  }
-  lastEnded.add(last).delete(-1);
-  return [...lastEnded].flatMap((index) => {
-    const { left } = before[index]!;
-    const ended = new Set(before.slice(0, index + 1).flatMap(({ group }) => group));
-    const waiting = back.filter(({ group }) => !group.some((one) => ended.has(one) || (left.isZero() && one.endsWithPosition)));
-    return exitsOnWay(waiting, left);
+/** The exits that find too little on the way back, wherever the price turns. */
+function exitsAfterTurn<O extends AnyOpenOrder>(there: readonly Turn<O>[], back: readonly Turn<O>[], held: Decimal): O[] {
+  const wayBack = new WayBack(back);
+  const endingWithPosition = back.flatMap(({ group }) => group.filter((one) => one.endsWithPosition));
+  return exitsOnWay(there, held).flatMap(({ group, left }) => {
+    for (const one of left.isZero() ? [...group, ...endingWithPosition.splice(0)] : group) wayBack.end(one);
+    return left.lt(held) ? wayBack.findTooLarge(left) : [];
   });
 }
 
