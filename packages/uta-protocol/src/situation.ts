@@ -86,7 +86,7 @@ export function exitsToCount({
   tpsl: { takeProfit, stopLoss } = {},
 }: Pick<WaitingOrder, 'contract' | 'order' | 'tpsl'>): WaitingOrder[] {
   if (!takeProfit && !stopLoss) return [];
-  // Those of a perpetual wait for their price, and may open a position once others have ended theirs: the stop rather than the profit.
+  // Those of a perpetual wait for their price, and may open a position once others have ended theirs: both as one order.
   const isPerpetual = contract.secType === 'CRYPTO_PERP';
   const limit = stopLoss?.limitPrice;
   const stop = { orderType: limit ? 'STP LMT' : 'STP', auxPrice: stopLoss?.price ?? '', ...(limit && { lmtPrice: limit }) };
@@ -101,6 +101,7 @@ export function exitsToCount({
       contract,
       orderId: '',
       opensPosition: false,
+      ...(price === stop && takeProfit && { tpsl: { takeProfit } }),
       order: { orderId, parentId, ocaGroup, goodTillDate, outsideRth, totalQuantity, action, tif: 'GTC', ...price },
     },
   ];

@@ -78,6 +78,12 @@ async function stage(account: UnifiedTradingAccount, nerithId: string, wanted: W
 
 const commit = fc.record({ wanted: fc.array(operation, { minLength: 1, maxLength: 3 }), unasked: fc.boolean() });
 
+/** The target of what was just bought counts with its price among the sales, before the exchange lists it and after. */
+const soldPastExits: Wanted[] = [
+  { do: 'place', action: 'BUY', orderType: 'MKT', quantity: 1, off: -1, hasExits: true, which: 1 },
+  { do: 'place', action: 'SELL', orderType: 'MKT', quantity: 25, off: 1, hasExits: false, which: 1 },
+];
+
 test.for(Object.keys(engines))('at %s the limit refuses exactly what was read that it will', async (name) => {
   await fc.assert(
     fc.asyncProperty(fc.array(commit, { minLength: 2, maxLength: 6 }), async (commits) => {
@@ -111,7 +117,7 @@ test.for(Object.keys(engines))('at %s the limit refuses exactly what was read th
         expect(does.filter(isForeseen)).toEqual(reads.filter(isForeseen));
       }
     }),
-    { numRuns: 15 },
+    { numRuns: 15, examples: [[[{ wanted: soldPastExits, unasked: false }]]] },
   );
 });
 
