@@ -158,7 +158,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
       `What waits beside it goes on, and would open the position anew${areLeftUnguarded ? ', without its stop' : ''}: ${ordersSentence(ordersLeft, formats)}.`,
     ...inTheWayWarnings(ordersInTheWay, exitsToReduce, { closesAll, position, formats }),
     leftWithoutExits &&
-      `Its exits end with it, so ${formats.number(leftWithoutExits.toFixed())} will have no stop. Place one for that then.`,
+      `Its exits may end with it: see whether a stop waits for the ${formats.number(leftWithoutExits.toFixed())} that it has filled, and place one if not.`,
     unguarded && `${formats.number(unguarded.toFixed())} of what you hold will have no stop then.`,
     fromBefore.length > 0 &&
       `An order from before still waits, and would ${warned.side === 'BUY' ? 'sell what you buy' : 'buy back what you sell'}: ${ordersSentence(fromBefore, formats)}. Cancel it first, unless it is to guard your new position.`,

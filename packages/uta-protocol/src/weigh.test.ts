@@ -1234,7 +1234,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'the rest of a purchase that has filled a part and has exits',
     [{ action: 'cancelOrder', orderId: 'bid' }],
     { held: [holding(4)], orders: [partFilledBid] },
-    'Its exits end with it, so 4 will have no stop. Place one for that then.',
+    'Its exits may end with it: see whether a stop waits for the 4 that it has filled, and place one if not.',
   ],
   [
     'one that has filled a moment ago, whose exits wait',
@@ -1552,11 +1552,11 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
         waitingOrder('2', 'SELL', 1, stop(85), { contract: perpetual, onlyReduces: true }),
       ],
     },
-    /^Its exits end with it, so 3 will have no stop\./,
+    /^Its exits may end with it: see whether a stop waits for the 3 /,
   ],
   ...[
     /^Another order would bring exits for more than is left then\. Cancel it first: Buy 10 SOL/,
-    /^Its exits end with it, so 2 will have no stop\./,
+    /^Its exits may end with it: see whether a stop waits for the 2 /,
   ].map((line): [string, object[], Account, RegExp] => [
     'a sale of a part for which the rest of a purchase is cancelled, beside a stop for what was held before',
     [{ ...closing(2), contract: perpetual }],
@@ -1576,7 +1576,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       { action: 'cancelOrder', orderId: 'bid' },
     ],
     { held: [{ ...holding(4), contract: perpetual }], orders: [{ ...partFilledBid, contract: perpetual } as BrokerOrder] },
-    /^Sell 2 SOL.*: Its exits end/,
+    /^Sell 2 SOL.*: Its exits may end/,
     'missing',
   ],
   [
@@ -1586,7 +1586,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
       held: [holding(4)],
       orders: [partFilledBid, waitingOrder('1', 'BUY', 5, limit(80))].map((one) => ({ ...one, refusesOtherSide: true })),
     },
-    /^Its exits end with it, so 2 will have no stop\./,
+    /^Its exits may end with it: see whether a stop waits for the 2 /,
   ],
   [
     'a change of an order that has filled meanwhile',

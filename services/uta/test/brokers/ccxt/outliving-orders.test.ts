@@ -92,7 +92,7 @@ test.for([true, false])('whoever cancels a purchase reads that its part has no e
     await account.reader.getPositions(undefined, { isFresh: true });
   }
   expect(await warningsFor(account, { action: 'cancelOrder', orderId })).toEqual(
-    isHeld ? [expect.stringMatching(/^Its exits end with it, so 0.5 will have no stop/)] : [],
+    isHeld ? [expect.stringMatching(/^Its exits may end with it: see whether a stop waits for the 0.5 /)] : [],
   );
 });
 
