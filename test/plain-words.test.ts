@@ -53,8 +53,11 @@ test.each([
   [`Process did not start: ${missing}`, 'Codex is not installed on this computer.'],
   [
     'BrokerError: Account "Real" is disabled due to configuration error: Alpaca refuses the key: forbidden.',
-    'Nothing was sent: Real is not connected. Alpaca refuses the key: forbidden. Enter the key again',
+    'Real is not connected. Alpaca refuses the key: forbidden. Enter the key again',
   ],
+  ['Account "Real" is disabled due to configuration error.', 'Nothing was sent: Real is not connected. Enter the key again'],
+  ['Account "Real" is offline and reconnecting. Try again shortly.', 'Real does not answer. Try again in a minute.'],
+  ['Account "Real" is offline. Cannot execute trades.', 'Nothing was sent, and nothing goes out by itself: Real did not answer.'],
   ['Account "Real" is still connecting to the broker. Data will be available shortly.', 'Real is still being connected.'],
   [
     'Nothing was sent: Account "Real" is still connecting to the broker. Data will be available shortly.',

@@ -1,4 +1,5 @@
 import { succeeds } from '@corvask/base/error-code.ts';
+import { eventually } from '@corvask/testing/eventually.ts';
 import { expect } from 'vitest';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
 
@@ -201,4 +202,31 @@ browserTest('the owner opens a paper account, and sends only the commit that he 
   await page.getByRole('link', { name: 'each account' }).click();
   await page.getByText('Trading is switched off, so your accounts are not connected.').waitFor();
   expect(problems).toEqual([]);
+});
+
+browserTest('nobody who looks after an order that was sent reads that nothing was sent', async () => {
+  await using owner = await openInterface();
+  const { system } = owner;
+  const { id } = (await system.post('/api/trading/config/uta', { presetId: 'mock-simulator', label: 'Paper' })).body as { id: string };
+  const wallet = `/api/trading/uta/${id}/wallet`;
+  const order = { nerithId: `${id}|AAPL`, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '50' };
+  await eventually(async () => expect((await system.post(`${wallet}/stage-place-order`, order)).status).toBe(200));
+  await system.post(`${wallet}/commit`, { message: 'Buy one' });
+  const page = await owner.open('/');
+  const failures = [
+    { status: 500, json: { error: 'Account "Paper" is offline and reconnecting. Try again shortly.' } },
+    { status: 502, json: { error: 'UTA unavailable' } },
+  ];
+  let looks = 0;
+  await page.route('**/sync', (route) => (looks++ === 0 ? route.continue() : route.fulfill(failures[looks % failures.length])));
+  const send = page.getByRole('button', { name: 'Buy on paper' });
+  await send.click({ trial: true }); // it rests for a moment when the pointer comes into the window
+  await send.click();
+  await page.getByText('The order waits at the broker').waitFor();
+  const seen = new Set<string>();
+  await eventually(async () => {
+    seen.add(await page.locator('main').innerText());
+    expect(looks).toBeGreaterThan(failures.length + 1);
+  });
+  expect([...seen].join()).not.toMatch(/nothing was sent|You see how things stood/i);
 });

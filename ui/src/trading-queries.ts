@@ -11,7 +11,7 @@ import { useQuery } from '@tanstack/preact-query';
 import type { SimulatorState } from '../../services/uta/src/domain/trading/brokers/mock/mock-venue.ts';
 import type { UTAConfig } from '../../src/core/accounts.ts';
 import type { TradingModePolicy } from '../../src/services/trading-mode.ts';
-import { every, get, LATER, post, queryClient, SOON, StartingError, tradingHasStopped } from './api.ts';
+import { ask, every, get, LATER, queryClient, SOON, StartingError, tradingHasStopped } from './api.ts';
 import { joinedReader } from './joined-reader.ts';
 import type { ListPart } from './long-list.tsx';
 import { askToConfirm } from './dialog.tsx';
@@ -111,7 +111,7 @@ const detailsReaders = new Map<string, (nerithId: string) => Promise<ContractDet
 const detailsReaderOf = (accountId: string) =>
   joinedReader(
     async (nerithIds) =>
-      (await post<{ details: DetailsByInstrument }>(`${accountPath(accountId)}/contracts/details-of-all`, { nerithIds })).details,
+      (await ask<{ details: DetailsByInstrument }>(`${accountPath(accountId)}/contracts/details-of-all`, { nerithIds })).details,
   );
 
 async function readInstrumentDetails(nerithId = ''): Promise<ContractDetails | null> {

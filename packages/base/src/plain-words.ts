@@ -84,17 +84,19 @@ const phrases: [pattern: RegExp, words: string][] = [
     'Trading is switched off. You change that in Settings, Trading.',
   ],
   [/^A wallet write is already in progress$/, 'Nothing was sent: another order for this account is on its way. Try again in a moment.'],
+  [/^Account "(.*)" is disabled due to configuration error\.$/, `Nothing was sent: $1 is not connected. ${keyAgain}`],
   [
-    /^(?:Nothing was sent: )?Account "(.*)" is disabled due to configuration error\.$/,
-    `Nothing was sent: $1 is not connected. ${keyAgain}`,
-  ],
-  [
-    /^(?:Nothing was sent: )?Account "(.*)" is disabled due to configuration error: (.*?)\.?$/s,
-    `Nothing was sent: $1 is not connected. $2. ${keyAgain}`,
-  ],
-  [
-    /^(?:Nothing was sent: )?Account "(.*)" is offline(?: and reconnecting\. Try again shortly|\. Cannot execute trades)\.$/,
+    /^Account "(.*)" is offline\. Cannot execute trades\.$/,
     'Nothing was sent, and nothing goes out by itself: $1 did not answer. Send it again once it does.',
+  ],
+  // These are told to whoever asks, also by a look at what was sent before: only the answer to a sending says that nothing was.
+  [
+    new RegExp(`^${notSent}Account "(.*)" is disabled due to configuration error: (.*?)\\.?$`, 's'),
+    `$1$2 is not connected. $3. ${keyAgain}`,
+  ],
+  [
+    new RegExp(`^${notSent}Account "(.*)" is offline and reconnecting\\. Try again shortly\\.$`),
+    '$1$2 does not answer. Try again in a minute.',
   ],
   [
     new RegExp(`^${notSent}Account "(.*)" is still connecting to the broker\\. Data will be available shortly\\.$`),

@@ -1,4 +1,5 @@
 // What became of a commit, as the account's ledger tells it. It follows its orders for as long as it is shown.
+import { succeeds } from '@corvask/base/error-code.ts';
 import type { MarketClock } from '@corvask/uta-protocol/broker.ts';
 import { historyPartOf, type OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
@@ -8,7 +9,7 @@ import { outcomeReport, type OutcomeReport } from '@corvask/uta-protocol/outcome
 import { useQuery } from '@tanstack/preact-query';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
-import { every, post, SOON } from '../api.ts';
+import { ask, every, SOON } from '../api.ts';
 import { Button } from '../button.tsx';
 import { quotedText, timeSince, wordFormats } from '../format.ts';
 import { Icon, type IconName } from '../icon.tsx';
@@ -51,7 +52,7 @@ export function OrderOutcome({ account, hash, isJustDecided = false, cancel, chi
   useQuery({
     queryKey: ['sync of', account.id, hash],
     queryFn: async () => {
-      await post(`${path}/sync`, { maxListAgeMs: syncEveryMs / 2 });
+      await succeeds(ask(`${path}/sync`, { maxListAgeMs: syncEveryMs / 2 })); // what the ledger knows is read all the same
       await Promise.all([record.refetch(), history.refetch()]);
       return true;
     },

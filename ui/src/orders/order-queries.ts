@@ -9,7 +9,7 @@ import { unreadAccount, type JsonOperation, type OperationReadings } from '@corv
 import { weigh, type Weighed } from '@corvask/uta-protocol/weigh.ts';
 import { useQuery } from '@tanstack/preact-query';
 import type { FxRateRow } from '../../../src/services/uta-client/uta-manager-sdk.ts';
-import { ask, every, get, post, queryClient, serverTime, SOON } from '../api.ts';
+import { ask, every, get, queryClient, serverTime, SOON } from '../api.ts';
 import { wordFormats } from '../format.ts';
 import { accountPath, type Account } from '../trading-queries.ts';
 import { useGet } from '../use-get.ts';
@@ -38,7 +38,7 @@ export const oversizedExitsQuery = (id: string) => ({
 
 export const quoteQuery = (accountId: string, nerithId: string | undefined) => ({
   queryKey: ['quote', accountId, nerithId],
-  queryFn: () => post<JsonForm<Quote>>(`${accountPath(accountId)}/quote`, { nerithId }),
+  queryFn: () => ask<JsonForm<Quote>>(`${accountPath(accountId)}/quote`, { nerithId }),
   enabled: nerithId !== undefined,
 });
 
