@@ -1,11 +1,15 @@
 import { eventually } from '@corvask/testing/eventually.ts';
 import { tempHome } from '@corvask/testing/temp-home.ts';
+import { lastTradingDay } from '@corvask/uta-protocol/market-hours.ts';
 import { expect } from 'vitest';
 import { tradingAuthor } from '#src/core/inbox-origin.ts';
 import { createInboxStore } from '#src/core/inbox-store.ts';
 import { titleFromId } from '#src/workspaces/issues/issue-title.ts';
 import { recordedLogger } from '../recorded-logger.ts';
 import { browserTest, faultsOf, openInterface, pictured } from './owner-browser.ts';
+
+/** What has happened, on any day of the week. */
+const newsTitle = /^Since (?:yesterday|Friday)$/;
 
 browserTest('new reports are one thing that waits, and those of one conversation one line', async () => {
   await using home = await tempHome();
@@ -80,9 +84,9 @@ browserTest('nobody reads that nothing waits while a position has no stop that w
     await route.fulfill({ response, json: { wallets: { ...wallets, [id]: { ...wallets[id], refused } } } });
   });
   await page.goto('/');
-  const cardOf = (name: string) => page.getByRole('region', { name, exact: true });
+  const cardOf = (name: string | RegExp) => page.getByRole('region', { name, exact: true });
   await cardOf('What is wrong').getByText('The price has passed a stop and its limit: Sell 10 KO').waitFor();
-  await cardOf('Since yesterday').getByText('is gone').waitFor();
+  await cardOf(newsTitle).getByText('is gone').waitFor();
   expect(await page.getByText(/Nothing waits for you|The price has passed/).count()).toBe(2);
   expect(await page.getByText('the price has passed a stop and its limit', { exact: true }).count()).toBe(1); // beside the title
   expect(await faultsOf(page)).toEqual([]);
@@ -90,7 +94,7 @@ browserTest('nobody reads that nothing waits while a position has no stop that w
   // The report of what has just happened is on its way.
   const liquidated = happened('three', 'Your KO perpetual is gone → Probably liquidated by the exchange', 'positionChanged');
   refused.splice(0, refused.length, { ...liquidated, timestamp: new Date().toISOString() });
-  await cardOf('Since yesterday').getByText('Probably liquidated').waitFor();
+  await cardOf(newsTitle).getByText('Probably liquidated').waitFor();
   expect(await page.getByText('Nothing waits for you').count()).toBe(0);
   refused.length = 0;
   await page.getByText('Nothing waits for you').waitFor();
@@ -131,14 +135,14 @@ browserTest('an Issue that ran all night is one line, and what failed is told be
   await using owner = await openInterface();
   await owner.system.post('/api/trading/config/uta', { presetId: 'mock-simulator' }); // past the welcome
   const page = await owner.open('/market');
-  const yesterday = new Date(Date.now() - 86_400_000).setHours(0, 0, 0, 0);
+  const minutesOfNews = (Date.now() - new Date(lastTradingDay(Date.now())).setHours(0, 0, 0, 0)) / 60_000;
   const tasks = [
     ...Array.from({ length: 96 }, (_, index) => run('watch-the-price', 15 * index + 1)),
-    ...Array.from({ length: 96 }, (_, index) => run('watch-the-price', 15 * index + 2881)) /* the day before yesterday */,
+    ...Array.from({ length: 96 }, (_, index) => run('watch-the-price', minutesOfNews + 15 * index + 1)) /* before that */,
     run('morning-report', 300, { status: 'failed' }),
-    run('early-report', (Date.now() - yesterday) / 60_000 - 1),
+    run('early-report', minutesOfNews - 1),
     run('weekly', 700),
-    run('old', 3000),
+    run('old', minutesOfNews + 100),
   ];
   await page.route('**/api/headless?issues=1*', (route) => route.fulfill({ json: { tasks, page: { nextCursor: null } } }));
   const automationHealth = { state: 'failed', message: 'Not logged in' };
@@ -155,8 +159,8 @@ browserTest('an Issue that ran all night is one line, and what failed is told be
   await page.getByRole('link', { name: 'Three' }).waitFor();
   expect(await faultsOf(page)).toEqual([]);
   const day = page
-    .getByRole('region', { name: 'Since yesterday' })
-    .or(page.locator('section', { hasText: 'Since yesterday' }))
+    .getByRole('region', { name: newsTitle })
+    .or(page.locator('section', { hasText: /Since (?:yesterday|Friday)/ }))
     .last();
   await day.getByText('Ran 96 times · last: Nothing new').waitFor();
   await day.getByText(/^Failed · /).waitFor();
@@ -255,7 +259,7 @@ browserTest('the first page stays although nothing of trading can be read', asyn
   await page.goto('/');
   await page.getByText(error).waitFor();
   const title = await page.getByRole('heading', { name: 'Overview' }).elementHandle();
-  await page.getByText('Since yesterday').waitFor();
+  await page.getByText(newsTitle).waitFor();
   expect(await title?.evaluate((element) => element.isConnected)).toBe(true);
   expect(owner.problems).toEqual([]);
 });

@@ -40,6 +40,13 @@ const digitsOf = (text: string): string => text.replaceAll(/\D/g, '');
 
 const hourMs = 3_600_000;
 
+/** Back to the last day before today on which shares may have been traded, at the same time of day. What has happened since then is news. */
+export function lastTradingDay(now: number): number {
+  const day = new Date(now);
+  const daysAgo = { 0: 2, 1: 3 }[day.getDay()] ?? 1; // holidays count as days
+  return day.setDate(day.getDate() - daysAgo);
+}
+
 /**
  * The day for which an order is that is sent to New York then: from the close on, and at weekends, it is for the next one. Holidays count as days, and
  * before some the exchanges close earlier.

@@ -1,5 +1,6 @@
 import { connectorUtaReviewSchema, isReadWhole } from '@corvask/connector-protocol/uta-review.ts';
 import { unreadAccount, type JsonOperation } from '@corvask/uta-protocol/account-readings.ts';
+import { lastTradingDay } from '@corvask/uta-protocol/market-hours.ts';
 import { failedReading } from '@corvask/uta-protocol/reading.ts';
 import { expect, test } from 'vitest';
 import {
@@ -154,7 +155,7 @@ test('what became of orders within a day is told, however it went', async () => 
   const status = async () => ({ staged: [], pendingHash: null, pendingMessage: null, refused: [{ ...expired, operations: [words] }] });
   const tradeHistory = async () => [
     { ...trade, price: '94.5', timestamp: hoursAgo(2) },
-    { ...trade, price: '90', timestamp: hoursAgo(30) },
+    { ...trade, price: '90', timestamp: new Date(lastTradingDay(Date.now()) - 3_600_000).toISOString() },
   ];
   const broker = { ...silentAccount, status, getOrders: async () => [], tradeHistory };
   const health = { tier: 'trading' } as const;

@@ -17,6 +17,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import { isWorking } from '@corvask/uta-protocol/holding.ts';
 import { priceIn } from '@corvask/uta-protocol/instrument-words.ts';
 import { awaitsDecision, type WalletStatus } from '@corvask/uta-protocol/ledger.ts';
+import { lastTradingDay } from '@corvask/uta-protocol/market-hours.ts';
 import { averagePrice, neutralFormats as formats } from '@corvask/uta-protocol/number-formats.ts';
 import { inOneLine as inPlainLine, inOneSentence, quoted, withFullStop } from '@corvask/uta-protocol/one-line.ts';
 import { operationSentence, orderSentence, ordersSentence, sentenceOf } from '@corvask/uta-protocol/order-words.ts';
@@ -107,7 +108,6 @@ const unavailable = (reason: string): ConnectorUtaReview => ({
 
 /** The longest line that is still read, and how much of orders and remarks one message shows whole, beside what else is in it. */
 const [maxLine, maxReview] = [400, 2800];
-const DAY_MS = 86_400_000;
 
 const moreRemarksText = 'There is more to mind than fits here: see it in Brivora → Orders.';
 
@@ -163,7 +163,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
       timestamp,
       text: `${withFullStop(title)}${reason && ` ${withFullStop(reason)}`}`,
     })),
-    ...(staged.length === 0 ? await tradesWithinDay(account) : []),
+    ...(staged.length === 0 ? await newTrades(account) : []),
   ];
   // The newest first: he asks what became of the order that he has just approved, and then which others wait.
   const [latest, ...earlier] = news.toSorted((a, b) => b.timestamp.localeCompare(a.timestamp)).map(({ text }) => text);
@@ -213,8 +213,8 @@ async function workingOrdersText(account: ReviewedAccount, staged: readonly Json
   return shown.length === 0 ? '' : `Waits at the broker: ${inFull || ordersSentence(shown, formats)}.`;
 }
 
-async function tradesWithinDay(account: ReviewedAccount) {
-  const since = new Date(Date.now() - DAY_MS).toISOString();
+async function newTrades(account: ReviewedAccount) {
+  const since = new Date(lastTradingDay(Date.now())).toISOString();
   const trades = (await account.tradeHistory(5)).filter(({ source, timestamp }) => source !== 'reconcile' && timestamp >= since);
   return trades.map((trade) => {
     const price = trade.price && ` at ${priceIn(trade.contract, averagePrice(trade.price, formats))}`;

@@ -161,7 +161,7 @@ export class UTAAccountSDK {
       throw error;
     }
   }
-  /** `newsSince`: with what has happened since then, also where that was more than two days ago. */
+  /** `newsSince`: with what has happened since then, also where that was before the last trading day. */
   status(options: { newsSince?: string } = {}): Promise<JsonForm<WalletStatus>> {
     return this.#get('wallet/status', options);
   }

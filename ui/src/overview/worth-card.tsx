@@ -1,13 +1,14 @@
 import { LoadingOutline } from '../answer.tsx';
 import { serverTime } from '../api.ts';
 import { timeSince } from '../format.ts';
+import { lastTradingDay, lastTradingDayName } from '../last-trading-day.ts';
 import { MoneyTag } from '../money-tag.tsx';
 import { WorthChange } from '../trading/change.tsx';
 import { Curve } from '../trading/curve.tsx';
 import { FirstAccount } from '../trading/first-account.tsx';
 import { LeftOut } from '../trading/left-out.tsx';
 import { Total } from '../trading/total.tsx';
-import { DAY_MS, usePendingWorths, type useWorths } from '../trading/worth-queries.ts';
+import { usePendingWorths, type useWorths } from '../trading/worth-queries.ts';
 import { changeSince, type Worth } from '../trading/worth.ts';
 
 interface WorthCardProps {
@@ -32,12 +33,12 @@ export function WorthCard({ of: { accounts, worths, isPending }, isReady }: Wort
   );
 }
 
-/** What is known of yesterday may be older, as when this computer was off. Then its time is told. */
-const sinceWords = (time: number): string => (serverTime() - time < DAY_MS + 60 * 60_000 ? 'yesterday' : timeSince(time));
+/** What is known of that day may be older, as when this computer was off. Then its time is told. */
+const sinceWords = (time: number): string => (lastTradingDay() - time < 60 * 60_000 ? lastTradingDayName() : timeSince(time));
 
 function Tile({ worth, isFirst }: { worth: Worth; isFirst: boolean }) {
   const { isReal, total, isOld, past } = worth;
-  const changed = changeSince(worth, serverTime() - DAY_MS);
+  const changed = changeSince(worth, lastTradingDay());
   return (
     <a href="/portfolio" class={`${isReal ? 'real' : 'practice'} ${isOld ? 'old' : ''}`}>
       <div>

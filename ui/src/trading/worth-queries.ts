@@ -3,6 +3,7 @@ import type { EquityPoint } from '../../../services/uta/src/domain/trading/snaps
 import type { LastWorth } from '../../../services/uta/src/domain/trading/snapshot/last-known.ts';
 import { useFailure } from '../answer.tsx';
 import { every, get, isSettled, queryClient, serverTime } from '../api.ts';
+import { newsLength } from '../last-trading-day.ts';
 import { worthQuery } from '../orders/order-queries.ts';
 import { accountsQuery, equityQuery, useAccounts, type Account } from '../trading-queries.ts';
 import { ownEquity, worthOf, type Worth } from './worth.ts';
@@ -17,7 +18,7 @@ interface Past {
 const noPast = { curve: [], lastWorths: {} };
 
 /** What the accounts were worth since so many milliseconds ago. */
-const curveQuery = (length = DAY_MS) => ({
+const curveQuery = (length = newsLength()) => ({
   queryKey: ['trading', 'curve', length],
   async queryFn() {
     const since = new Date(serverTime() - length).toISOString();

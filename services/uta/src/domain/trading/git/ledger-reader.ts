@@ -13,7 +13,7 @@ import type {
   WireOrder,
 } from '@corvask/uta-protocol/ledger.ts';
 import { positionOf, signedSize } from '@corvask/uta-protocol/holding.ts';
-import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
+import { hasExpired, lastTradingDay } from '@corvask/uta-protocol/market-hours.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
 import { neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';
@@ -38,8 +38,7 @@ import { isCounted, type PositionBook } from './position-book.ts';
 import { historyRow } from './order-rows.ts';
 import { projectTradeHistory } from './trade-rows.ts';
 
-/** The status tells what has happened for as long as the owner may call it yesterday. */
-const newsMs = 2 * 24 * 60 * 60_000;
+const dayMs = 24 * 60 * 60_000;
 /** The status names so many commits with refusals, and as many with news of earlier orders; the order history has them all. */
 const maxRefusedCommits = 5;
 /** The same for what has changed without an order. Who trades at the broker's own page has many of these. */
@@ -276,9 +275,10 @@ export class LedgerReader {
     return { refused, refusedBefore };
   }
 
-  /** What has gone otherwise than the owner wanted, within two days or since an earlier time. Newest first, and of one commit the gravest. */
+  /** What has gone otherwise than the owner wanted, from the last trading day on or since an earlier time. Newest first, and of one commit the gravest. */
   protected news(formats?: NumberFormats, listed?: readonly Position[], since = Infinity): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
-    const newsStart = new Date(Math.min(this.clock.now() - newsMs, since)).toISOString();
+    // The first page begins with the midnight before, wherever its reader is.
+    const newsStart = new Date(Math.min(lastTradingDay(this.clock.now()) - dayMs, since)).toISOString();
     const { refused, refusedBefore } = this.#refusals(newsStart, formats, listed);
     const all = [
       ...this.#uncoveredOptions(formats, listed),

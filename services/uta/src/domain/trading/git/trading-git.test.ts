@@ -597,6 +597,20 @@ test('what the broker refused of the last commit is told also after another one 
   expect(restored.status().refused?.map(({ hash }) => hash)).toEqual(['dropped', refused?.hash]);
 });
 
+test('what was refused on a Friday is told on Monday, and no more on Wednesday', async () => {
+  const clock = manualClock(new Date(2030, 0, 4, 9).getTime());
+  const answers = [{ success: false, error: 'no' }];
+  const git = ledger({ clock, executeOperation: async () => answers.pop() ?? { success: true, orderId: '1' } });
+  await pushAll(git, placeOperation('BUY', 1));
+  await clock.advance(60_000);
+  await pushAll(git, placeOperation('BUY', 1, 'MSFT')); // what was refused of his last decision would be told for ever
+  const day = 24 * 60 * 60_000;
+  await clock.advance(3 * day + day / 2);
+  expect(git.status().refused).toHaveLength(1);
+  await clock.advance(day + day / 2);
+  expect(git.status().refused).toBeUndefined();
+});
+
 const restoredFrom = (commits: GitCommit<WireOrder>[]) =>
   TradingGit.restore(
     { commits, head: commits.at(-1)?.hash ?? null },
