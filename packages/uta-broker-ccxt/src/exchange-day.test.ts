@@ -239,7 +239,7 @@ test.for([
   },
 );
 
-test('a stop of an exchange’s app that moves along with the price, or will later, reads so, and which price that is', async () => {
+test('a stop of an exchange’s app that moves along with the price, or will later, reads so, and can’t be changed', async () => {
   const { broker: atBybit, book } = await open({ exchange: 'bybit', answers: bybitAnswers() });
   const words = { stopOrderType: 'TrailingStop', tpslMode: 'Full', reduceOnly: true, triggerBy: 'MarkPrice' };
   book.place({ side: 'sell', quantity: '0', market: 'linear', triggerPrice: '80', words });
@@ -252,8 +252,12 @@ test('a stop of an exchange’s app that moves along with the price, or will lat
     [atBybit, /^Sell all SOL.* once the mark price falls to 80 USDT, a stop that moves along, then at the market/],
     [atOkx, /^Sell 1 SOL.* once the price falls by 5 USDT from its highest after it has been at 110 USDT, then at the market/],
   ] as const) {
-    const [exit] = (await broker.getOpenOrders!()) ?? [];
-    expect(exit && orderSentence({ ...exit, order: toWire(exit.order) })).toMatch(sentence);
+    const [exit = expect.unreachable()] = (await broker.getOpenOrders!()) ?? [];
+    expect(orderSentence({ ...exit, order: toWire(exit.order) })).toMatch(sentence);
+    const change = { orderId: exit.orderId, changes: { auxPrice: new Decimal(85) } };
+    const problem = expect.stringContaining('cannot change such an order: cancel it and place another');
+    expect(await broker.requestProblem!({ action: 'modifyOrder', ...change })).toEqual(problem);
+    expect(await broker.modifyOrder(change.orderId, change.changes)).toEqual({ success: false, error: problem });
   }
 });
 

@@ -289,7 +289,7 @@ export function exchangeOrders(client: ExchangeClient, clock: Clock) {
     const { key, kind } = record.currentId;
     if (kind === exitsKind) throw new OrderRefused('These exits come with an order that still waits: cancel that one and place another');
     const notChangeable = new OrderRefused(`${name} cannot change such an order: cancel it and place another`);
-    if (!isChangeable(family, record.openOrder.order.orderType)) throw notChangeable;
+    if (!isChangeable(family, record.openOrder.order.orderType, record.openOrder)) throw notChangeable;
     const market = await readMarket(key);
     const changedTo = changedOrder(client, record.openOrder, changes);
     const { takeProfit } = changes;
