@@ -246,6 +246,18 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Position compared to this account: \d+\.0% at worst, with orders that wait$/,
   ],
   [
+    'a short position that is built in steps',
+    [placing('SELL', 60, limit(110), perpetual), placing('BUY', 5), placing('SELL', 60, limit(120), perpetual)],
+    { percent: 200 },
+    'Position compared to this account: SOL 138.0% at worst, with orders that wait, your limit 200.0%',
+  ],
+  [
+    'one to which two purchases add that fill at once, beside another',
+    [placing('BUY', 5), placing('BUY', 5), placing('SELL', 10, stop(80)), placing('BUY', 1, {}, instrument('IBM'))],
+    { held: [holding(10)] },
+    'Position compared to this account: AAPL 10.0% → 20.0% after these orders',
+  ],
+  [
     'a stop that follows the price',
     [placing('SELL', 10, { orderType: 'TRAIL', auxPrice: '8' })],
     { held: [holding(10)] },

@@ -84,12 +84,20 @@ export interface Weighed extends MissingReadings {
   pricesUsed?: 'now' | 'older' | undefined;
   /** Once all of it is carried out. */
   cash?: { now: Decimal; after: Decimal; currency: string } | undefined;
-  /** The share of the account in the symbol of the only order, with the limit for it. */
-  share?: (PositionShare & { limit?: Decimal | undefined; countsWritten: boolean }) | undefined;
+  /** How much of the account there is in each symbol of which the orders open or add to a position. */
+  shares: SymbolShare[];
   /** What becomes of orders while the exchanges are closed. */
   closedMarket?: string | undefined;
   /** What the operations close of that is held now. Undefined when it isn't known. */
   endedPositionsText?: string | undefined;
+}
+
+/** What the orders for one symbol make of its position, with the limit for it. */
+export interface SymbolShare extends PositionShare {
+  /** Missing where the commit has no other order. */
+  symbol?: string;
+  limit?: Decimal | undefined;
+  countsWritten: boolean;
 }
 
 /** All that is to be known of operations before they go out, each as the ones before it leave the account. */
@@ -374,7 +382,7 @@ export class Weighing {
       total: totalOf(operations),
       pricesUsed: atMarket.length === 0 ? undefined : atMarket.some(({ market }) => market?.isDelayed) ? 'older' : 'now',
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), this.#formats),
-      share: shareToTell(operations, this.#readings.limits, this.#situationBefore.positions),
+      shares: sharesToTell(operations, this.#readings.limits, this.#situationBefore.positions),
       closedMarket:
         nextOpening && operations.some((one) => waits(one) && !saysThatItWaits(one.operation))
           ? `${closedMarketWords(nextOpening, this.#formats)} ${trades.every(waits) ? 'Orders' : 'Some orders'} wait until then, and can be cancelled.`
@@ -622,22 +630,26 @@ export class Weighing {
   }
 }
 
-/** The share of the account in the symbol of the only order, unless that makes it smaller. */
-function shareToTell(
+/** Of what the orders only make smaller, none is told. */
+function sharesToTell(
   weighed: readonly WeighedOperation[],
   limits: AccountReadings['limits'],
   positions: readonly HeldPosition[] = [],
-): Weighed['share'] {
-  const [only, ...others] = weighed.filter(({ side }) => side !== undefined);
-  const share = others.length === 0 ? only?.share : undefined;
-  if (!only || !share || (only.side === 'BUY' ? only.onlyEnds : !(share.after.gt(share.before) && opensBesides(only.words))))
-    return undefined;
+): SymbolShare[] {
+  const trades = weighed.filter(({ side }) => side !== undefined);
   const setting = limits.find(({ type }) => type === 'max-position-size');
-  const trade = only.resultingOrder;
-  const obliges = (held: readonly HeldPosition[]) =>
-    rights.some((right) => obligationOf(held, trade?.contract.symbol ?? '', right).money.gt(0)); // what shares cover counts nothing
-  const countsWritten = trade !== undefined && (obliges(positions) || obliges(positionsAfterFill(positions, trade)));
-  return { ...share, countsWritten, limit: setting && numberLimit('max-position-size', setting.options).div(100) };
+  const limit = setting && numberLimit('max-position-size', setting.options).div(100);
+  const growing = trades.flatMap((one) => {
+    const { side, share, resultingOrder: order } = one;
+    const isTold = share && (side === 'BUY' ? !one.onlyEnds : share.after.gt(share.before) && opensBesides(one.words));
+    return isTold && order ? { share, order } : [];
+  });
+  return [...Map.groupBy(growing, ({ order }) => order.contract.symbol)].map(([symbol, all]) => {
+    const obliges = (held: readonly HeldPosition[]) => rights.some((right) => obligationOf(held, symbol, right).money.gt(0)); // what shares cover counts nothing
+    const filled = all.map(({ order }) => order).reduce(positionsAfterFill, [...positions]);
+    const share = { ...all.at(-1)!.share, before: all[0]!.share.before }; // each counts those before it
+    return { ...share, limit, countsWritten: obliges(positions) || obliges(filled), ...(trades.length > 1 && { symbol }) };
+  });
 }
 
 /** Whether the price of an order is reached already, so that it fills at once. A paper account looks at it only with the next price. */

@@ -8,10 +8,10 @@ import type { WalletStatus } from './ledger.ts';
 import { shareToRead } from './limit-answer.ts';
 import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
-import { capitalize, quoted } from './one-line.ts';
+import { capitalize, inOneLine, quoted } from './one-line.ts';
 import type { OrderTotal } from './order-sums.ts';
 import { ordersSentence, shortOperationName } from './order-words.ts';
-import type { Weighed } from './weigh.ts';
+import type { SymbolShare, Weighed } from './weigh.ts';
 import type { WeighedOperation } from './weighed-operation.ts';
 
 /** What could not be read, and what that may lead to. */
@@ -128,29 +128,31 @@ export function marketPriceWords({ now, BUY, SELL, isWide, isOption }: MarketPri
   return `${ends.map((end) => price(end.toFixed())).join(' to ')} ${unit}`.trim();
 }
 
-/** How much of the account the position is, "0.0% → 12.5%", and what that counts. */
+/** How much of the account the position is, "0.0% → 12.5%" or "AAPL 12.5%", and what that counts. */
 export function shareWords(
-  { before, after, limit, includesOpenOrders, countsWritten }: NonNullable<Weighed['share']>,
+  { symbol, before, after, limit, includesOpenOrders, countsWritten }: SymbolShare,
   { share: part }: NumberFormats,
 ): { size: string; terms: string[]; isOverLimit: boolean } {
   const isOverLimit = limit !== undefined && after.gt(limit) && after.gt(before);
-  const terms = [includesOpenOrders ? 'at worst, with orders that wait' : 'after this order'];
+  const terms = [includesOpenOrders ? 'at worst, with orders that wait' : symbol ? 'after these orders' : 'after this order'];
   if (countsWritten) terms.push('written options counted at what they may cost');
   if (limit) terms.push(`${isOverLimit ? 'over your limit of' : 'your limit'} ${part(limit.toNumber())}`);
   const toRead = limit ? shareToRead(after, limit) : after;
-  const size = [...(before.gt(0.0005) ? [before] : []), toRead].map((one) => part(one.toNumber())).join(' → ');
-  return { size, terms, isOverLimit };
+  const sizes = [...(before.gt(0.0005) ? [before] : []), toRead].map((one) => part(one.toNumber()));
+  return { size: `${symbol ? `${inOneLine(symbol)} ` : ''}${sizes.join(' → ')}`, terms, isOverLimit };
 }
 
 /** The money of a commit, a line each. The page shows the same. */
-export function moneyWords({ total, cash, share, pricesUsed }: Weighed, formats: NumberFormats = plainFormats): string[] {
+export function moneyWords({ total, cash, shares, pricesUsed }: Weighed, formats: NumberFormats = plainFormats): string[] {
   const { money } = formats;
-  const of = share && shareWords(share, formats);
   const age = pricesUsed === 'older' ? ', by prices of a while ago' : '';
   const lines = [
     total && capitalize(totalWords(total, formats)) + age,
     cash && `Cash after it ${money(cash.after.toFixed())} ${cash.currency}, now ${money(cash.now.toFixed())}${total ? '' : age}`,
-    of && `Position compared to this account: ${of.size} ${of.terms.join(', ')}`,
+    ...shares.map((one) => {
+      const { size, terms } = shareWords(one, formats);
+      return `Position compared to this account: ${size} ${terms.join(', ')}`;
+    }),
   ];
   return lines.filter((line) => line !== undefined);
 }

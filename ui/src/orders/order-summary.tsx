@@ -11,6 +11,7 @@ import {
   shareWords,
   warningLines,
 } from '@corvask/uta-protocol/weighed-words.ts';
+import type { Decimal } from 'decimal.js';
 import type { ComponentChildren } from 'preact';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';
 import { averagePrice, factLine, moment, money, price, quotedText, wordFormats } from '../format.ts';
@@ -141,7 +142,7 @@ function instrumentOf({ operation, words: { instrument }, amount, currency }: We
 }
 
 /** While facts are loading their place is kept, so that the buttons below don't move under the owner's hand. */
-function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOperation; weighed: Weighed }) {
+function Facts({ one, weighed: { cash, shares, isLoading } }: { one: WeighedOperation; weighed: Weighed }) {
   const { operation, words, market, limit, currency, priceUnit, position, side } = one;
   const instrument = isLoading ? '' : instrumentOf(one);
   const { gain, atLimit } = exitGain(one);
@@ -185,7 +186,7 @@ function Facts({ one, weighed: { cash, share, isLoading } }: { one: WeighedOpera
       )}
       {cash && <Fact name="Cash after it" text={money(cash.after.toFixed(), cash.currency)} more={`now ${money(cash.now.toFixed())}`} />}
       {instrument && <Fact name="Instrument" text={capitalize(instrument)} />}
-      {share && <Share of={share} />}
+      <Shares of={shares} />
     </dl>
   );
 }
@@ -196,27 +197,32 @@ const costByThen = ({ avgCost, position }: WeighedOperation): string | undefined
     ? `at an average cost of ${averagePrice(avgCost.toFixed())} by then`
     : undefined;
 
-function Share({ of }: { of: NonNullable<Weighed['share']> }) {
-  const [before, after, limit] = [of.before.toNumber(), of.after.toNumber(), of.limit?.toNumber()];
-  const { size, terms, isOverLimit } = shareWords(of, wordFormats());
-  const whole = Math.max(1, before, after, limit ?? 0); // with borrowed money it may be more than there is
-  const widthOf = (share: number) => `${(share / whole) * 100}%`;
-  return (
+function Shares({ of: shares }: { of: Weighed['shares'] }) {
+  // With borrowed money it may be more than there is.
+  const whole = Math.max(1, ...shares.flatMap(({ before, after, limit }) => [before, after, limit ?? 0].map(Number)));
+  const widthOf = (share: Decimal) => `${(share.toNumber() / whole) * 100}%`;
+  return shares.length === 0 ? null : (
     <div class="whole">
       <dt>Position compared to this account</dt>
-      <dd class="small">
-        <div class="room" aria-hidden="true">
-          <i style={{ width: widthOf(after) }} />
-          <i class="held" style={{ width: widthOf(Math.min(before, after)) }} />
-          {limit !== undefined && <u style={{ left: widthOf(limit) }} />}
-        </div>
-        <b>{size}</b> <span class={isOverLimit ? 'needs' : 'quiet'}>{factLine(...terms)}</span>
-      </dd>
+      {shares.map((one) => {
+        const { symbol, before, after, limit } = one;
+        const { size, terms, isOverLimit } = shareWords(one, wordFormats());
+        return (
+          <dd key={symbol} class="small">
+            <div class="room" aria-hidden="true">
+              <i style={{ width: widthOf(after) }} />
+              <i class="held" style={{ width: widthOf(before.lt(after) ? before : after) }} />
+              {limit !== undefined && <u style={{ left: widthOf(limit) }} />}
+            </div>
+            <b>{size}</b> <span class={isOverLimit ? 'needs' : 'quiet'}>{factLine(...terms)}</span>
+          </dd>
+        );
+      })}
     </div>
   );
 }
 
-function Operations({ weighed: { operations, total, cash, share, isLoading } }: { weighed: Weighed }) {
+function Operations({ weighed: { operations, total, cash, shares, isLoading } }: { weighed: Weighed }) {
   // The cash leaves out what such a sale would bring: it may never be carried out.
   const hasWaitingSale = operations.some(({ side, waitsForPrice }) => side === 'SELL' && waitsForPrice);
   const condition = hasWaitingSale ? 'if all but the stops is filled' : 'if all of it is filled';
@@ -245,7 +251,7 @@ function Operations({ weighed: { operations, total, cash, share, isLoading } }: 
           );
         })}
       </ol>
-      {(cash ?? share) && (
+      {(cash || shares.length > 0) && (
         <dl class="facts">
           {cash && (
             <Fact
@@ -254,7 +260,7 @@ function Operations({ weighed: { operations, total, cash, share, isLoading } }: 
               more={`${condition}, now ${money(cash.now.toFixed())}`}
             />
           )}
-          {share && <Share of={share} />}
+          <Shares of={shares} />
         </dl>
       )}
     </>
