@@ -40,7 +40,7 @@ test.each([
   ],
   [
     "The order is as it was (Submitted), and the broker's answer was lost: POST https://www.okx.com/api/v5/trade/cancel-algos fetch failed: other side closed",
-    'The broker gave no answer, and the order is as it was. Try again.',
+    'The broker never confirmed it, and the order is as it was. Try again.',
   ],
   [refusal({}, { orderType: 'STP' }), 'Nothing was sent: no stop can be placed here from Brivora.'],
   [refusal({ orderTypes: ['STP LMT'] }, { orderType: 'STP' }), 'Nothing was sent: here a stop needs a limit, too.'],

@@ -213,7 +213,7 @@ const phrases: [pattern: RegExp, words: string][] = [
   ],
   [
     /^The order is as it was(?: \(\w+\))?, and the broker's answer was lost(?:: .*)?$/s,
-    'The broker gave no answer, and the order is as it was. {again}.',
+    'The broker never confirmed it, and the order is as it was. {again}.',
   ],
   [/^No position in (.{1,100})$/, 'You hold no $1 any more.'],
   [

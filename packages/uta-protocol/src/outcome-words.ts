@@ -272,9 +272,9 @@ function fateReport(
     return { kind: 'unknown', title: 'Nobody knows yet whether the stop is back', text: `The broker’s answer was lost. ${placeAnew}` };
   }
   const next = isTrade
-    ? 'We look for the order for a day, and send nothing twice. Look at the broker before you place it again.'
-    : 'The order will tell within minutes whether it arrived.';
-  return { kind: 'unknown', title: 'Nobody knows yet whether it was sent', text: `The broker’s answer was lost. ${next} ${whole}` };
+    ? 'The broker’s answer was lost. We look for the order for a day, and send nothing twice. Look at the broker before you place it again.'
+    : 'The broker has not confirmed it. The order will tell within minutes whether it arrived.'; // it may have said that it will try
+  return { kind: 'unknown', title: 'Nobody knows yet whether it was sent', text: `${next} ${whole}` };
 }
 
 function endOf({ orderState }: NamedOrder): 'filled' | 'cancelled' | undefined {
