@@ -239,6 +239,16 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { percent: 25 },
     'Position compared to this account: 25.1% after this order, over your limit of 25.0%',
   ],
+  ...[limit(95), { orderType: 'STP', totalQuantity: undefined }].map((terms): [string, object[], Account, string] => [
+    'a perpetual that is turned round, unless an exit has ended it before',
+    [placing('BUY', 40, stop(100), perpetual)],
+    {
+      held: [{ ...holding(20, 'short'), contract: perpetual }],
+      orders: [waitingOrder('1', 'BUY', 20, terms, onlyReducing)],
+      percent: 25,
+    },
+    'Position compared to this account: 20.0% → 40.0% at worst, with orders that wait, over your limit of 25.0%',
+  ]),
   [
     'a purchase beside one that waits',
     [placing('BUY', 1)],
