@@ -111,6 +111,8 @@ const coin = instrument('SOL', { secType: 'CRYPTO', currency: 'USDT' });
 const perpetual = instrument('SOL', { secType: 'CRYPTO_PERP', currency: 'USDT' });
 const onlyReducing = { contract: perpetual, onlyReduces: true };
 const heldPerpetual = [{ ...holding(6), contract: perpetual }];
+const coins = { ...coin, nerithId: 'a|SOL/USDT' };
+const heldCoins = (quantity: number) => ({ ...holding(quantity), contract: coins, avgCostSource: 'wallet' });
 /** A stop for the whole position that takes its profit, too. */
 const exitPair = waitingOrder(
   '1',
@@ -249,6 +251,30 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     },
     'Position compared to this account: 20.0% → 40.0% at worst, with orders that wait, over your limit of 25.0%',
   ]),
+  ...(
+    [
+      ['SELL', 30, 'as many coins', '30.0%', 'your limit 50.0%'],
+      ['SELL', 60, 'fewer coins', '60.0%', 'over your limit of 50.0%'],
+      ['BUY', 30, 'coins', '30.0% → 60.0%', 'over your limit of 50.0%'],
+    ] as const
+  ).map(([action, quantity, beside, size, ofLimit]): [string, object[], Account, string] => [
+    `${action} ${quantity} of a perpetual beside ${beside}`,
+    [placing(action, quantity, {}, perpetual)],
+    { held: [heldCoins(30)], percent: 50 },
+    `Position compared to this account: ${size} after this order, ${ofLimit}`,
+  ]),
+  [
+    'a sale of a perpetual against more coins than the limit allows, which an agent could sell next',
+    [placing('SELL', 60, {}, perpetual)],
+    { held: [heldCoins(60)], percent: 50 },
+    'Your own limit will stop it: SOL would be 60.0% of this account, and you allow 50.0%.',
+  ],
+  [
+    'a perpetual that is turned round to the side of the coins against which it stood',
+    [placing('BUY', 60, {}, perpetual)],
+    { held: [heldCoins(40), { ...holding(40, 'short'), contract: perpetual }], percent: 50 },
+    'Position compared to this account: 40.0% → 60.0% after this order, over your limit of 50.0%',
+  ],
   [
     'a purchase beside one that waits',
     [placing('BUY', 1)],

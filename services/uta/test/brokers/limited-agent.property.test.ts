@@ -253,6 +253,12 @@ async function atOkx(): Promise<Venue> {
   };
 }
 
+/** A coin and its perpetual, which may stand against each other: among all instruments that is rare. */
+async function atOkxWithTwo(): Promise<Venue> {
+  const venue = await atOkx();
+  return { ...venue, instruments: venue.instruments.filter(({ key }) => key.startsWith('SOL/USDT')), unlisted: 'none' };
+}
+
 /** Its stand-in knows one coin at one price. */
 async function atKraken(): Promise<Venue> {
   const book = new ExchangeBook({ prices: { 'SOL/USD': '100' }, balances: { ZUSD: '100000', SOL: '2' } });
@@ -377,7 +383,10 @@ function withFill(sizes: Map<string, number>, instrument: Instrument, { isPurcha
   return after;
 }
 
-/** With what written options oblige to, as far as nothing covers them. */
+/**
+ * With what written options oblige to, as far as nothing covers them. Of coins and perpetuals the larger side counts: one may be sold at any time, and the
+ * other is left then.
+ */
 function worthAt(members: readonly Instrument[], sizes: Map<string, number>): number {
   const sizeOf = (one: Instrument) => sizes.get(sizeKey(one)) ?? 0;
   const options = members.flatMap((one) => (one.option ? [{ ...one.option, units: sizeOf(one) * 100 }] : []));
@@ -387,7 +396,10 @@ function worthAt(members: readonly Instrument[], sizes: Map<string, number>): nu
   /** What is written counts by what it obliges to. */
   const stakeIn = ({ option }: Instrument, size: number) =>
     option ? Math.max(0, size) * (option.right === 'P' ? barePuts : 1) : Math.abs(size);
-  const held = members.reduce((sum, one) => sum + stakeIn(one, sizeOf(one)) * one.worth(), 0);
+  const worthOn = (sides: readonly number[]) =>
+    members.reduce((sum, one) => sum + (sides.includes(Math.sign(sizeOf(one))) ? stakeIn(one, sizeOf(one)) * one.worth() : 0), 0);
+  const mayStandAgainst = members.every(({ kind }) => kind === 'coin' || kind === 'perpetual');
+  const held = mayStandAgainst ? Math.max(worthOn([1]), worthOn([-1])) : worthOn([1, -1]);
   const calls = options.filter(({ right }) => right === 'C').reduce((sum, { units }) => sum + units, 0);
   const calledAt = Math.max(0, -calls - shares) * 100;
   // If the shares become worthless, all puts are used; a bought one helps no longer than it lasts.
@@ -585,6 +597,7 @@ test.for([
   ['the gateway', atGateway],
   ['Alpaca', atAlpaca],
   ['OKX', atOkx],
+  ['OKX, with a coin and its perpetual alone,', atOkxWithTwo],
   ['Kraken', atKraken],
 ] as const)(
   'at %s no order of an agent gets past the limits, and all of them leave a way out',

@@ -11,7 +11,7 @@ import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-tradi
 const log = { info: () => {}, warn: () => {} };
 
 test.for([
-  ['bybit', 'spot', '0.05', bybitAnswers(), 65], // is also short of SOL, for 22 %
+  ['bybit', 'spot', '0.05', bybitAnswers(), 45], // its short position in SOL stands on the other side
   ['bybit', 'linear', '0.2', bybitAnswers(), 85],
   ['mexc', 'spot', '0.05', mexcAnswers, 45], // lists the orders of one market only
 ] as const)(
@@ -43,7 +43,7 @@ test.for([...exchangeRows.filter(({ stop }) => stop !== undefined), { ...bitstam
     const { exchange, answers, keys, key = 'SOL/USDT', stop } = row;
     const book = new ExchangeBook();
     const { broker, clock } = await openExchange({ exchange, keys, answer: answers(book) });
-    // Of 1,200 dollars 2 SOL are 17 %. One more would be 24 %. The account at Bitget is also short of SOL, for 22 %.
+    // Of 1,200 dollars 2 SOL are 17 %. One more would be 24 %.
     const guards = [
       { type: 'max-position-size', options: { maxPercentOfEquity: 20 } },
       { type: 'cooldown' },
@@ -55,7 +55,7 @@ test.for([...exchangeRows.filter(({ stop }) => stop !== undefined), { ...bitstam
     const nerithId = `x|${key}`;
     account.stagePlaceOrder({ nerithId, action: 'BUY', orderType: 'LMT', totalQuantity: '1', lmtPrice: '90', subAccountId: 'spot' });
     expect((await account.push(account.commit('More').hash)).rejected).toMatchObject([
-      { error: expect.stringMatching(/would be [24]\d\.\d% of equity/) },
+      { error: expect.stringMatching(/would be 2\d\.\d% of equity/) },
     ]);
     await account.orderSync.sync(); // the limit has seen the stop: else its record would be made while a part is sold
     const cancelFirst = (await account.broker.getOpenOrders!(account.identity.resolve(nerithId)))!.map(({ orderId }) => orderId);
