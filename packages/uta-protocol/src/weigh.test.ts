@@ -450,6 +450,31 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [holding(5)] },
     /^You hold less than this sells, so the rest is a bet on a falling price/,
   ],
+  ...(
+    [
+      ['sells short against as many coins', placing('SELL', 5, {}, perpetual), 0, /^This stands against 5 SOL that you hold: (?!.*bet)/],
+      [
+        'sells short against fewer coins',
+        placing('SELL', 12, {}, perpetual),
+        3,
+        /^This stands against 2 SOL .* The rest, 10, is a bet on a falling price: if the price rises, it loses, without any limit\.$/,
+      ],
+      ['sells short where all coins have one against them', placing('SELL', 1, {}, perpetual), 5, /^You are short already, .* is a bet/],
+      ['keeps short when he sells the coins', placing('SELL', 4, {}, coins), 3, /^You are short 2 SOL then, with no coins against them: /],
+    ] as const
+  ).map(([deed, operation, short, line]): [string, object[], Account, RegExp] => [
+    `a perpetual that he ${deed}`,
+    [operation],
+    { held: [heldCoins(5), ...(short ? [{ ...holding(short, 'short'), contract: perpetual }] : [])] },
+    line,
+  ]),
+  [
+    'coins that are sold before the perpetual against them is bought back',
+    [placing('SELL', 5, {}, coins), placing('BUY', 5, {}, perpetual)],
+    { held: [heldCoins(5), { ...holding(5, 'short'), contract: perpetual }] },
+    /no coins against/,
+    'missing',
+  ],
   [
     'a perpetual that he sells short with a stop loss',
     [placing('SELL', 3, {}, perpetual, { tpsl: { stopLoss: { price: '110' } } })],
