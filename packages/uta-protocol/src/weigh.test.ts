@@ -94,7 +94,9 @@ function readingsOf({
     namedOrders: readingWith(orders),
     accountInfo: readingWith({ baseCurrency: 'USD', netLiquidation: '10000', totalCashValue: '5000', ...worth }),
     rates: readingWith(Object.fromEntries(rates)),
-    quotes: ['a|AAPL', 'a|SOL', 'a|ES', 'a|C90', 'a|C110', 'a|P90', 'a|P80', 'a|P70', 'a|SIE', 'a|EUR.USD', 'a|IBM'].map(quote),
+    quotes: ['a|AAPL', 'a|SOL', 'a|ES', 'a|C90', 'a|C110', 'a|P90', 'a|P80', 'a|P70', 'a|SIE', 'a|EUR.USD', 'a|IBM', 'a|SOL/USDT'].map(
+      quote,
+    ),
     quantitySteps: [['a|AAPL', readingWith('1')]],
     limits: percent === undefined ? [] : [{ type: 'max-position-size', options: { maxPercentOfEquity: percent } }],
     isPaper: false,
@@ -286,6 +288,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     [placing('SELL', 60, limit(110), perpetual), placing('BUY', 5), placing('SELL', 60, limit(120), perpetual)],
     { percent: 200 },
     'Position compared to this account: SOL 138.0% at worst, with orders that wait, your limit 200.0%',
+  ],
+  [
+    'coins that are bought with a smaller short position against them',
+    [placing('BUY', 30, {}, coins), placing('SELL', 5, {}, perpetual), placing('SELL', 5, {}, perpetual)],
+    {},
+    'Position compared to this account: SOL 30.0% after these orders',
   ],
   [
     'one to which two purchases add that fill at once, beside another',

@@ -660,7 +660,10 @@ function sharesToTell(
   return [...Map.groupBy(growing, ({ order }) => order.contract.symbol)].map(([symbol, all]) => {
     const obliges = (held: readonly HeldPosition[]) => rights.some((right) => obligationOf(held, symbol, right).money.gt(0)); // what shares cover counts nothing
     const filled = all.map(({ order }) => order).reduce(positionsAfterFill, [...positions]);
-    const share = { ...all.at(-1)!.share, before: all[0]!.share.before }; // each counts those before it
+    // Each counts those before it, but for coins and perpetuals on the other side: of these the larger side is told.
+    const sides = [...Map.groupBy(all, ({ order }) => mayCover(order) || order.order.action).values()];
+    const shares = sides.map((some) => ({ ...some.at(-1)!.share, before: some[0]!.share.before }));
+    const share = shares.reduce((largest, one) => (one.after.gt(largest.after) ? one : largest));
     return { ...share, limit, countsWritten: obliges(positions) || obliges(filled), ...(trades.length > 1 && { symbol }) };
   });
 }
