@@ -28,8 +28,8 @@ interface Instrument {
   /** Of a bond. */
   issuer?: string;
   under?: number;
-  /** Of a combination. */
-  legs?: number[];
+  /** Of a combination, with the side of each where it is bought. */
+  legs?: [conId: number, action: string][];
 }
 
 const option = {
@@ -108,7 +108,10 @@ export const listedInstruments: Instrument[] = [
     price: '1',
     tick: '0.01',
     exchange: 'SMART',
-    legs: [900001, 900002],
+    legs: [
+      [900001, 'SELL'],
+      [900002, 'BUY'],
+    ],
   },
   { conId: 900020, symbol: 'IBM', secType: 'BOND', price: '98', tick: '0.001', exchange: 'SMART', issuer: 'e1400789' },
 ];

@@ -130,7 +130,7 @@ export async function ibkrGateway({
     const terms = { 26: outsideRth, 35: goodTillDate, 57: parent, 65: trailStop, 66: trailingPercent };
     const more = { 24: clientId, 25: permId, ...terms, 85: status };
     const { legs = [] } = book.instrument(order.conId);
-    const legFields = legs.flatMap((conId) => [conId, 1, 'BUY', 'SMART', 0, 0, '', -1]);
+    const legFields = legs.flatMap(([conId, action]) => [conId, 1, action, 'SMART', 0, 0, '', -1]);
     const fields = sparseMessage(133, { 0: 5, 1: number, ...orderFields(order, 2), ...more, 70: legs.length });
     client.send(...fields.toSpliced(71, 0, ...legFields));
     if (!state.isSlow) client.send(3, number, status, filled, quantity.sub(filled), paid, permId, parent, 0, clientId, order.whyHeld, 0);

@@ -57,7 +57,7 @@ export function contractOf(libraryContract: LibraryContract): Contract {
     primaryExchange: primaryExch,
     tradingClass,
     description,
-    ...(comboLegs && { legConIds: comboLegs.flatMap(({ conId: leg }) => leg ?? []) }),
+    ...(comboLegs && { legs: comboLegs.map(({ conId: leg = 0, action = '' }) => ({ conId: leg, action })) }),
   });
 }
 

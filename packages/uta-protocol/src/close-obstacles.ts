@@ -147,6 +147,12 @@ export function exitsBeforeOwn<O extends AnyOpenOrder>(orders: readonly O[], add
   });
 }
 
+/** On which side the order of a combination, such as a roll, trades one of its instruments. */
+function sideOfLeg({ contract: { legs }, order }: AnyOpenOrder, { conId }: InstrumentName): 'BUY' | 'SELL' | undefined {
+  const leg = legs?.find((one) => one.conId === conId);
+  return leg && (leg.action === order.action ? 'BUY' : 'SELL');
+}
+
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
 export function exitsInTheWay<O extends AnyOpenOrder>(
   orders: readonly O[],
@@ -154,7 +160,8 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
   position: PositionSize | null | undefined,
 ): O[] {
   if (!position || order.action !== endingSide(position)) return [];
-  const ending = ordersEnding(orders, { contract, action: order.action });
+  const combinations = orders.filter((one) => sideOfLeg(one, contract) === order.action);
+  const ending = [...ordersEnding(orders, { contract, action: order.action }), ...combinations];
   const isTied = (other: O) => exitGroups<GroupedOrder>([other, { order }]).length === 1;
   return unfilledSumOfGroups([...ending, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
@@ -210,7 +217,7 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
 ): O[] {
   if (position === undefined) return [];
   const end = endOf(close, position, before);
-  const combinations = orders.filter(({ contract }) => contract.legConIds?.includes(close.contract.conId ?? 0));
+  const combinations = orders.filter((one) => sideOfLeg(one, close.contract));
   return [...new Set([...ordersRefusing(orders, end), ...ordersOutliving(orders, end), ...combinations])];
 }
 

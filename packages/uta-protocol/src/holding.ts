@@ -6,7 +6,7 @@ import { Decimal } from 'decimal.js';
 import type { OpenOrder, Position } from './broker.ts';
 import type { JsonForm } from './json-form.ts';
 
-export type InstrumentName = Partial<Pick<Contract, 'secType' | 'symbol' | 'nerithId' | 'conId' | 'legConIds'>>;
+export type InstrumentName = Partial<Pick<Contract, 'secType' | 'symbol' | 'nerithId' | 'conId' | 'legs'>>;
 
 /** An amount as the trading service has it, or as text, as it arrives from there. */
 export type Amount = Decimal | string;

@@ -2560,6 +2560,22 @@ test.for(
   expect(ofOrder!.warnings.join()).toContain(quantity < 5 ? 'Change its quantity to 3 first, or cancel it: ' : 'Cancel it first: ');
 });
 
+test.for([
+  ['a roll that waits in the broker’s app', 'SELL', 2, true],
+  ['a roll of as many as that leaves', 'SELL', 1, false],
+  ['a spread that is to write more of them', 'BUY', 2, false],
+] as const)('who buys written calls back at a limit beside %s is told if that would buy too many', ([, side, quantity, isTold]) => {
+  const written = option('C', 90, { conId: 1 });
+  const legs = [
+    { conId: 1, action: 'SELL' },
+    { conId: 2, action: 'BUY' },
+  ];
+  const orders = [waitingOrder('1', side, quantity, limit(1), { contract: instrument('AAPL', { secType: 'BAG', legs }) })];
+  const lines = linesOf([placing('BUY', 2, limit(5), written)], readingsOf({ held: [heldOption(3, written, 'short')], orders }));
+  const promised = expect.stringMatching(/promised to other orders already, .* buy too much .*: Sell 2 AAPL combination/);
+  expect(lines).toEqual(isTold ? expect.arrayContaining([promised]) : expect.not.arrayContaining([expect.stringMatching(/combination/)]));
+});
+
 test('whoever sells all that he has reads at once what becomes of hundreds of stops and profits', () => {
   const contracts = [...Array(600).keys()].map((n) => instrument(`S${n}`));
   const exits = [stop(80), limit(120)].flatMap((terms) =>
