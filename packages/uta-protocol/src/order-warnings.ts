@@ -63,6 +63,8 @@ interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'goesOut'
   hasStop: boolean;
   quote: JsonForm<Quote> | undefined;
   obligations: readonly NewObligation[];
+  /** Too little cash is left for the shares that written puts may bring. */
+  lacksCashForPuts: boolean;
   /** For how many it writes options on which bought ones only limit the loss. */
   sharesOfSpread: Decimal | undefined;
   /** On how many short shares the bought call that it sells has limited the loss. */
@@ -122,7 +124,6 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     coinHedge,
     lacksStop,
     missingOrder,
-    ordersBeside,
     quantity,
   } = warned;
   const filledPart = resultingOrder && filledPartProblem(resultingOrder.order);
@@ -150,7 +151,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     coinHedge?.rest.gt(0) &&
       position?.contract.secType === 'CRYPTO' &&
       `You are short ${formats.number(coinHedge.bare.toFixed())} ${coinHedge.symbol} then, with no coins against them: if the price rises, they lose.`,
-    ...(isOver ? [] : obligations).map((one) => obligationWarning(one, { resultingOrder, ordersBeside, formats, now, endedOptions })),
+    ...(isOver ? [] : obligations).map((one) => obligationWarning(one, { ...warned, formats, now, endedOptions })),
     sharesOfSpread?.gt(0) &&
       resultingOrder &&
       spreadWarning(resultingOrder.contract, sharesOfSpread, {
@@ -323,16 +324,19 @@ function spreadWarning(
   return `${limit}. You may have to ${deed} them for ${money(shares.mul(strike).toFixed())} ${currency} all the same.`;
 }
 
+export const tooLittleForPutsText = 'Your cash will not be enough for all your written puts.';
+
 /** The owner may have forgotten the option that he has written on what he sells. */
 function obligationWarning(
   { uncovered, cover, earlier, quantityOnceBought, quantityAfterExits, quantityOnceSold, exit, ...obligation }: NewObligation,
   {
     resultingOrder: trade,
     ordersBeside,
+    lacksCashForPuts,
     formats,
     now,
     endedOptions,
-  }: Pick<WarningTerms, 'formats' | 'now' | 'endedOptions'> & Pick<WarnedOperation, 'resultingOrder' | 'ordersBeside'>,
+  }: Pick<WarningTerms, 'formats' | 'now' | 'endedOptions'> & Pick<WarnedOperation, 'resultingOrder' | 'ordersBeside' | 'lacksCashForPuts'>,
 ): string {
   const resultingOrder = exit ?? trade;
   const isAtOnce = !resultingOrder || isAtMarket(resultingOrder.order);
@@ -368,6 +372,7 @@ function obligationWarning(
   const isOtherSale = (cover === 'onSale' || quantityOnceSold.gt(obligation.quantity)) && ordersBeside.some(outlivesShares);
   return [
     `${capitalize(`${exit ? 'once its exits have sold what it buys, ' : ''}${condition}${obligationWords(obligation, formats, ' then')}`)}.`,
+    obligation.right === 'P' && lacksCashForPuts && tooLittleForPutsText,
     cover === 'yetToBuy' &&
       quantityOnceBought.gt(0) &&
       `Once it is filled, this still holds for ${formats.number(quantityOnceBought.toFixed())}.`,

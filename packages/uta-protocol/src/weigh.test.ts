@@ -1756,7 +1756,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'a put beside another one from before that waits to be written, too',
     [placing('SELL', 1, {}, put)],
     { orders: [waitingOrder('1', 'SELL', 1, limit(3), { contract: option('P', 80), opensPosition: true })] },
-    /^In all, you may have to buy 200 AAPL .* however little they are worth then\.$/,
+    /^In all, you may have to buy 200 AAPL .* however little they are worth then\. Your cash will not be enough for all your written puts\.$/,
   ],
   [
     'a sale of the shares behind calls of which one is written, and the others wait',
@@ -2212,7 +2212,7 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'one more put',
     [placing('SELL', 1, {}, option('P', 80))],
     { held: [heldOption(2, put, 'short')] },
-    /^In all, you may have to buy 300 AAPL for 26000.00 USD, however little they are worth then\.$/,
+    /^In all, you may have to buy 300 AAPL for 26000.00 USD, however little they are worth then\. Your cash will not be enough for all your written puts\.$/,
   ],
   [
     'a stop for the shares of a call that is bought back beside it',
@@ -2574,6 +2574,38 @@ test.for([
   const lines = linesOf([placing('BUY', 2, limit(5), written)], readingsOf({ held: [heldOption(3, written, 'short')], orders }));
   const promised = expect.stringMatching(/promised to other orders already, .* buy too much .*: Sell 2 AAPL combination/);
   expect(lines).toEqual(isTold ? expect.arrayContaining([promised]) : expect.not.arrayContaining([expect.stringMatching(/combination/)]));
+});
+
+const writing = (contract: typeof put) => placing('SELL', 1, limit(3), contract);
+const ofOther = option('P', 50, { nerithId: 'a|SIE', symbol: 'SIE' });
+test.for<[what: string, cash: number, operations: object[], held: object[], isTold: boolean]>([
+  ['a put', 8699, [writing(put)], [], true],
+  ['a put, with what that brings', 8700, [writing(put)], [], false],
+  ['a put beside another one', 13_699, [writing(put)], [heldOption(1, ofOther, 'short')], true],
+  ['a put beside a bought one', 1000, [writing(put)], [heldOption(1, option('P', 80))], false],
+  ['a put whose difference is paid', 1000, [writing(option('P', 90, { isCashSettled: true }))], [], false],
+  [
+    'a put that takes the place of another one',
+    9000,
+    [placing('BUY', 1, limit(1), put), writing(option('P', 80))],
+    [heldOption(1, put, 'short')],
+    false,
+  ],
+  ['a purchase of shares', 9299, [placing('BUY', 100, limit(3))], [heldOption(1, put, 'short')], true],
+  ['a purchase that leaves enough', 9300, [placing('BUY', 100, limit(3))], [heldOption(1, put, 'short')], false],
+  [
+    'a call that is bought back',
+    5000,
+    [placing('BUY', 1, limit(3), call)],
+    [heldOption(1, put, 'short'), heldOption(1, call, 'short')],
+    false,
+  ],
+])('whoever has too little cash for the shares of his puts reads that: %s, with %i', ([, cash, operations, held, isTold]) => {
+  const lines = linesOf(operations, readingsOf({ held, last: '3', worth: { totalCashValue: String(cash) } }));
+  expect(
+    lines.filter((one) => one.includes('Your cash will not be enough for all your written puts.')),
+    lines.join('\n'),
+  ).toHaveLength(isTold ? 1 : 0);
 });
 
 test('whoever sells all that he has reads at once what becomes of hundreds of stops and profits', () => {
