@@ -87,6 +87,19 @@ const origins: [name: string, outcomes: string[], arise: (opened: Opened) => Pro
     },
   ],
   [
+    'a stop that has sold what was gone, and whose fill the broker tells before that',
+    ['turnedOver'],
+    async (opened) => {
+      await trade(opened, shares, 'BUY', '100');
+      await trade(opened, shares, 'SELL', '100', stop);
+      await hold(opened, {});
+      opened.gateway.setPrice(shares, 79);
+      opened.gateway.book.positions.clear();
+      await opened.account.orderSync.sync();
+      await hold(opened, { [shares]: -100 });
+    },
+  ],
+  [
     'an assigned put, which obliges to that',
     [],
     async (opened) => {

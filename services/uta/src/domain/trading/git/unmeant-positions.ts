@@ -52,13 +52,14 @@ export class UnmeantPositions {
     const positions = readPositions();
     this.#all = this.#all.filter((one) => {
       const { nerithId = '' } = one.contract;
-      const size = signedSize(positionOf(positions, one.contract));
+      // A broker may tell of a fill before it lists the position, and leave one out of its answers for a moment.
+      const sizes = [signedSize(positionOf(positions, one.contract)), fills.positionBook.sizeOf(nerithId)];
+      const isThereWithout = (traded: Decimal | number) => sizes.some((size) => isOfSide(one, size.sub(traded)));
       // What was bought or sold here after its order had filled is held on purpose.
-      if (one.order?.endedIn === commit && !isOfSide(one, size.sub(fills.tradedSince(one.order)))) return false;
+      if (one.order?.endedIn === commit && !isThereWithout(fills.tradedSince(one.order))) return false;
       const last = fills.lastOrders.get(nerithId);
       const isTradedSince = last && last.timestamp > one.commit.timestamp && !last.commit?.unasked && !last.origin?.isForeign; // one from elsewhere may be older
-      // A broker may leave a position out of its answers for a moment.
-      return !isTradedSince && [size, this.#orders.countedSize(nerithId)].some((some) => isOfSide(one, some));
+      return !isTradedSince && isThereWithout(0);
     });
   }
 
