@@ -58,12 +58,14 @@ export function missingOrder<Step>(one: OrderAfterOthers<Step>, account: Account
 /** Whether an operation was to bring what a trade ends, or to end what it covers. */
 function brings(before: AnyOperation, { contract, order }: Trade, positionsBefore: Positions): boolean {
   if (!('contract' in before)) return false;
-  if (order.action === 'BUY') {
-    const mayEndShort = waitsForTrigger(order.orderType) || positionOf(positionsBefore, contract)?.side !== 'long';
-    const isShortSale = before.action === 'placeOrder' && before.order.action === 'SELL'; // a close brings nothing to buy back
-    return isShortSale && contract.secType !== 'CRYPTO' && mayEndShort && holdingKey(before.contract) === holdingKey(contract);
-  }
   const closed = positionOf(positionsBefore, before.contract);
+  if (order.action === 'BUY') {
+    const isStop = waitsForTrigger(order.orderType);
+    const mayEndShort = isStop || positionOf(positionsBefore, contract)?.side !== 'long';
+    // A close brings nothing to buy back, but where its position is gone, a stop may have been for the rest of a short one.
+    const mayLeaveShort = before.action === 'placeOrder' ? before.order.action === 'SELL' : isStop && !closed;
+    return mayLeaveShort && contract.secType !== 'CRYPTO' && mayEndShort && holdingKey(before.contract) === holdingKey(contract);
+  }
   const side = before.action === 'placeOrder' ? before.order.action : closed && endingSide(closed); // of what is gone it may have been either
   return side !== 'SELL' && before.contract.symbol === contract.symbol;
 }

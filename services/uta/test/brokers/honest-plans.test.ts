@@ -254,6 +254,19 @@ const plans: [what: string, ends: [first: number, second: number], plan: Plan][]
       await setPrice(first, 80);
     },
   ],
+  [
+    'a half of a short position is to be bought back, and the rest to have another stop, where that of all has bought it by then',
+    [0, 0],
+    async (agent, { first, setPrice, sizeOf }) => {
+      await agent.place('SELL', first, 100).send();
+      await agent.place('BUY', first, 100, stop(105)).send();
+      agent.close(first, 50).place('BUY', first, 50, stop(115));
+      await setPrice(first, 106);
+      expect(await sizeOf(first)).toBe(0);
+      expect(await agent.refusals()).toHaveLength(2);
+      await setPrice(first, 120);
+    },
+  ],
 ];
 
 const optionPlans: typeof plans = [
