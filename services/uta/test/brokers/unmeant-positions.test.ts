@@ -38,6 +38,7 @@ async function hold(opened: Opened, sizes: Partial<Record<number, number>>) {
 }
 
 const stop = { orderType: 'STP', auxPrice: '80' };
+const stopOfShort = { orderType: 'STP', auxPrice: '120' };
 
 const origins: [name: string, outcomes: string[], arise: (opened: Opened) => Promise<unknown>][] = [
   [
@@ -131,10 +132,23 @@ const isCalledAway = async (opened: Opened) => {
 };
 
 test.for<[name: string, isToldAfter: boolean, decide: (opened: Opened) => Promise<unknown>]>([
-  ['has placed a stop for it', false, (opened) => trade(opened, shares, 'BUY', '100', { orderType: 'STP', auxPrice: '120' })],
+  ['has placed a stop for it', false, (opened) => trade(opened, shares, 'BUY', '100', stopOfShort)],
   ['has bought back a part', false, (opened) => trade(opened, shares, 'BUY', '40')],
   ['has sold more', false, (opened) => trade(opened, shares, 'SELL', '40')],
   ['has bought something else', true, (opened) => trade(opened, otherShares, 'BUY', '1')],
+  [
+    'waits to sell more, with exits for that',
+    true,
+    (opened) => trade(opened, shares, 'SELL', '40', { orderType: 'LMT', lmtPrice: '150', stopLoss: { price: '160' } }),
+  ],
+  [
+    'waits to sell more, and has placed one stop for all',
+    false,
+    async (opened) => {
+      await trade(opened, shares, 'SELL', '40', { orderType: 'LMT', lmtPrice: '110' });
+      await trade(opened, shares, 'BUY', '140', stopOfShort);
+    },
+  ],
   [
     'waits for the market to open to buy it back',
     false,
@@ -168,6 +182,6 @@ test('shares that an option has sold are no news beside the stop that their owne
   await trade(opened, call, 'SELL', '1');
   opened.gateway.book.positions.clear();
   opened.gateway.book.positions.set(shares, { size: new Decimal(-100), cost: new Decimal(100) });
-  await trade(opened, shares, 'BUY', '100', { orderType: 'STP', auxPrice: '120' });
+  await trade(opened, shares, 'BUY', '100', stopOfShort);
   expect(opened.account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(['positionChanged']);
 });

@@ -95,7 +95,8 @@ export class UnmeantPositions {
 
   #hasExit(position: Position): boolean {
     return this.#orders.waitingOrders().some((order) => {
-      const terms = order.isExit && !order.commit?.unasked && this.#orders.termsOf(order);
+      const isDue = order.isExit && this.#orders.isDueExit(order.ref.orderId);
+      const terms = isDue && !order.commit?.unasked && this.#orders.termsOf(order);
       return terms && positionsEndedBy(terms, [position]).length > 0;
     });
   }
