@@ -125,7 +125,8 @@ export class LedgerOrders extends OrderAnswers {
       if (operation) this.#addResult(operation, results[index], commit);
     }
     if (isWhole) this.#addState(commit, placeBefore); // most likely they had filled that before it went out
-    for (const one of this.#waitingExits.undecided()) one.record.isExit = this.#waitingExits.isExit(one, commit);
+    const { positions: positionsBefore = [] } = this.#previousCommit?.stateAfter ?? {};
+    for (const one of this.#waitingExits.undecided()) one.record.isExit = this.#waitingExits.isExit(one, commit, positionsBefore);
     for (const [exit, isForHeld] of this.#waitingExits.roomForExits(commit)) exit.isForHeld = isForHeld;
     if (isOpening(commit)) this.fills.positionBook.open(commit.stateAfter.positions, commit.timestamp);
     this.#previousCommit = commit;

@@ -1,3 +1,4 @@
+import type { Position } from '@corvask/uta-protocol/broker.ts';
 import { hasExits, isToTurn, ordersAdding, placeOnWayToLoss } from '@corvask/uta-protocol/exits.ts';
 import {
   decimalOrZero,
@@ -51,10 +52,10 @@ export class WaitingExits {
   }
 
   /** Whether an order that waits since this commit is to end a position. Nothing while it may be either. */
-  isExit(one: WaitingOrder, commit: GitCommit<WireOrder>): boolean | undefined {
+  isExit(one: WaitingOrder, commit: GitCommit<WireOrder>, positionsBefore: readonly Position[]): boolean | undefined {
     // What brings exits of its own is an entry. Without a position, so is what waits for the market to open, wherever it stands.
     if (hasExits([], one)) return false;
-    const held = this.#heldFor(one, commit).add(this.#endedBehind(one, commit));
+    const held = this.#heldFor(one, commit).add(this.#endedBehind(one, commit, positionsBefore));
     const entries = isAtMarket(one.order) ? [] : this.entriesFor(one);
     if (held.gt(0)) return !wasToTurn(one, { held, entries, commit });
     const mayBeEither = mayOpen(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
@@ -113,13 +114,15 @@ export class WaitingExits {
   }
 
   /** What the commit that has placed an order has ended behind it of the same position: there was so much more for it when it went out. */
-  #endedBehind({ contract, order, record }: WaitingOrder, commit: GitCommit<WireOrder>): Decimal {
+  #endedBehind({ contract, order, record }: WaitingOrder, commit: GitCommit<WireOrder>, positionsBefore: readonly Position[]): Decimal {
     const place = record.commit === commit ? commit.results.findIndex(({ orderId }) => orderId === record.ref.orderId) : Infinity;
-    const ended = commit.results.map(({ filledQty }, index) => {
+    const traded = commit.results.map(({ filledQty }, index) => {
       const origin = index > place ? this.#orders.orderNamedBy(commit, index)?.origin : undefined;
       return origin?.side === order.action && holdingKey(origin.contract) === holdingKey(contract) ? decimalOrZero(filledQty) : 0;
     });
-    return Decimal.sum(0, ...ended);
+    // Where there was none, it has opened one: who buys now, and more at a lower price, has two purchases.
+    const before = positionsEndedBy({ contract, order }, positionsBefore).map(({ quantity }) => quantity);
+    return Decimal.min(Decimal.sum(0, ...traded), Decimal.sum(0, ...before));
   }
 }
 
