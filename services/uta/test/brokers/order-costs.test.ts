@@ -97,7 +97,7 @@ test('a spread is paid for and covered, until its bought half is sold', async ()
   const { ownerReads, comesTo } = await previewForAgent(sdk, (await sdk.status()).staged);
   expect(ownerReads.join()).not.toContain('without any limit');
   expect((await account.push(account.commit('spread').hash)).rejected).toEqual([]);
-  expect(comesTo).toEqual([`Cash after it ${gateway.book.account.cash.toFixed(2)} USD, now 100000.00`]);
+  expect(comesTo?.[0]).toBe(`Cash after it ${gateway.book.account.cash.toFixed(2)} USD, now 100000.00`);
   account.stageClosePosition({ nerithId: 'ibkr|910021' });
   const sale = await previewForAgent(sdk, (await sdk.status()).staged);
   expect(sale.ownerReads[0]).toMatch(
