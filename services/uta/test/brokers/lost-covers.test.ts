@@ -505,14 +505,34 @@ test('a call isn’t told to have no cover any more as soon as the broker lists 
   expect(toldBy(opened)).toEqual([]);
 });
 
-test('whoever writes an option without cover is told of no loss', async () => {
-  await using opened = await openAtGateway({ cash: '1000000' });
-  hold(opened, AAPL, 100);
-  await passMinutes(opened);
-  hold(opened, call, -2);
-  await passMinutes(opened);
-  expect(toldBy(opened)).toEqual([]);
-});
+const deliverFor = (price: string) =>
+  `In all, you may have to deliver 100 AAPL for ${price} USD, which you don’t hold: if the price rises, you lose, without any limit`;
+test.for([
+  ['a call', call, -1, undefined],
+  ['a call too many', call, -2, deliverFor('11000.00')],
+  ['one too many that ends before the others', lowerCall, -2, deliverFor('10000.00')],
+  ['a put', put, -1, 'You may have to buy 100 AAPL for 10000.00 USD, however little they are worth then'],
+] as const)(
+  'whoever writes %s in the broker’s app reads what has no cover, while that is so, and of no loss',
+  async ([, conId, size, obligation]) => {
+    await using opened = await openAtGateway({ cash: '1000000' });
+    hold(opened, AAPL, 200);
+    hold(opened, laterCall, -1);
+    await passMinutes(opened);
+    hold(opened, conId, size);
+    await passMinutes(opened);
+    const reasons = () => refusalReports(opened.account.git.status()).map(({ reason }) => reason);
+    const reason = 'No order from here has done that';
+    const told = [obligation ? `${reason}. ${obligation}` : reason];
+    expect(reasons()).toEqual(told);
+    await opened.restart();
+    expect(reasons()).toEqual(told);
+    hold(opened, AAPL, 300);
+    hold(opened, laterPut, 1);
+    await opened.account.broker.getPositions(); // as for a page
+    expect(reasons()).toEqual([reason]);
+  },
+);
 
 test('nor is he who does so in the broker’s app while the purchase of shares for another one waits here', async () => {
   await using opened = await openAtGateway({ cash: '1000000' });

@@ -284,7 +284,7 @@ export class LedgerReader {
       ...this.#uncoveredOptions(formats, listed),
       ...this.#unmeantPositions(formats, listed),
       ...refused,
-      ...this.#positionChanges(newsStart, formats),
+      ...this.#positionChanges(newsStart, formats, listed),
     ].toSorted((a, b) => b.timestamp.localeCompare(a.timestamp));
     return { ...(all.length > 0 && { refused: all }), ...(refusedBefore && { refusedBefore }) };
   }
@@ -325,18 +325,20 @@ export class LedgerReader {
     });
   }
 
-  /** What has changed without an order, unless the broker has told of its order since. */
-  #positionChanges(newsStart: string, formats = plainFormats): RefusedCommit[] {
-    return newestFirst(this.history.changesElsewhere, maxChanges)
-      .filter((commit) => commit.timestamp >= newsStart && this.history.ledgerOrders.fills.hasDifferenceOf(commit))
-      .map(({ hash, message, timestamp }) => ({
-        hash,
-        message,
-        timestamp,
-        operations: [withNumbersOf(message, formats)],
-        outcomes: ['positionChanged'],
-        isNews: true,
-      }));
+  /** What has changed without an order, unless the broker has told of its order since. No card has said what options oblige to that were written so. */
+  #positionChanges(newsStart: string, formats = plainFormats, listed?: readonly Position[]): RefusedCommit[] {
+    const { changesElsewhere, ledgerOrders, lostCovers } = this.history;
+    return newestFirst(changesElsewhere, maxChanges)
+      .filter((commit) => commit.timestamp >= newsStart && ledgerOrders.fills.hasDifferenceOf(commit))
+      .map((commit) => {
+        const { hash, message, timestamp } = commit;
+        const obligations = lostCovers.writtenElsewhere(commit, listed, this.clock.now()).map(({ right, obligation, contracts }) => {
+          const condition = obligation.byOption.size > contracts.length ? 'in all, ' : '';
+          return capitalize(`${condition}${obligationWords({ right, ...obligation, contract: contracts[0]! }, formats)}`);
+        });
+        const words = [withNumbersOf(message, formats), ...obligations].join('. ');
+        return { hash, message, timestamp, operations: [words], outcomes: ['positionChanged'], isNews: true };
+      });
   }
 
   /**

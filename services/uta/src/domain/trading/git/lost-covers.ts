@@ -1,6 +1,7 @@
 // Written options without the cover that their owner counts on, such as the shares that a stop has sold: from then on they can cost any amount.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
+import { signedSize } from '@corvask/uta-protocol/holding.ts';
 import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { GitCommit, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
@@ -66,6 +67,8 @@ interface Cover {
   knownGap: Decimal;
   knownToWrite: Decimal;
   uncovered: UncoveredOptions | undefined;
+  /** The last commit that has found some written elsewhere without cover. */
+  writtenElsewhereIn: GitCommit<WireOrder> | undefined;
 }
 
 const zero = new Decimal(0);
@@ -100,12 +103,29 @@ export class LostCovers {
    * without an order, as by an assignment, so what the broker has listed last counts, too.
    */
   uncovered(listed?: readonly Position[], now = 0): UncoveredOptions[] {
-    const obliging = (listed ?? []).filter(({ side, contract, marketPrice }) => side === 'long' || !isSettled(contract, marketPrice, now));
+    const obliging = withoutSettled(listed ?? [], now);
     return [...this.#covers.values()].flatMap(({ written: { symbol, right }, knownGap, knownToWrite, uncovered }) => {
       if (!uncovered || !listed || uncovered.waitsFor === 'sale') return uncovered ?? [];
       // Of one that is gone, as after an assignment, the ledger hears in some minutes, and then knows what is left without cover.
       const areListed = uncovered.contracts.every((one) => listed.some(({ contract }) => contract.nerithId === one.nerithId));
       return areListed && obligationOf(obliging, symbol, right).quantity.gt(knownGap.sub(knownToWrite)) ? uncovered : [];
+    });
+  }
+
+  /** What this commit has found written elsewhere without cover, while that is so: its owner may have miscounted. */
+  writtenElsewhere(
+    commit: GitCommit<WireOrder>,
+    listed: readonly Position[] | undefined,
+    now: number,
+  ): Pick<UncoveredOptions, 'right' | 'contracts' | 'obligation'>[] {
+    const changed = new Set(commit.operations.flatMap((one) => (one.action === 'reconcileBalance' ? one.nerithId : [])));
+    return [...this.#covers.values()].flatMap(({ written, uncovered, writtenElsewhereIn }) => {
+      if (uncovered || writtenElsewhereIn !== commit) return []; // what has lost its cover is told by itself
+      const contracts = [...written.now.byOption.keys()].filter(({ nerithId = '' }) => changed.has(nerithId));
+      if (contracts.length === 0) return [];
+      const held = listed && withoutSettled(listed, now).map((one) => ({ contract: one.contract, size: signedSize(one) }));
+      const obligation = obligationToTell(held ?? written.held, written, contracts);
+      return obligation.quantity.gt(0) ? { right: written.right, contracts, obligation } : [];
     });
   }
 
@@ -143,18 +163,15 @@ export class LostCovers {
     const knownToWrite = Decimal.min(toWrite, knownGap); // he may have bought cover for it since
     // The broker takes the shares in the night after an option's last day, and may list the option for longer.
     const isUnsettled = hasExpiredOption(commit, written.planned.byOption.keys());
-    if (isReconciliation(commit) && isUnsettled) return { written, knownGap, knownToWrite, uncovered: former };
+    const writtenElsewhereIn = commit.changedElsewhere && added.gt(0) ? commit : before?.writtenElsewhereIn;
+    const cover = { written, knownGap, knownToWrite, writtenElsewhereIn };
+    if (isReconciliation(commit) && isUnsettled) return { ...cover, uncovered: former };
     const found = uncoveredOptions(written, knownGap, knownToWrite);
     // A roll that fills part by part has its time once.
     const isMore = found?.waitsFor !== 'purchase' && found?.obligation.quantity.gt(former?.obligation.quantity ?? 0);
     const isLeftByOthers = !isUnsettled && hasExpiredOption(commit, former?.contracts ?? []);
     const isNews = found?.waitsFor !== former?.waitsFor || isMore || isLeftByOthers;
-    return {
-      written,
-      knownGap,
-      knownToWrite,
-      uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit },
-    };
+    return { ...cover, uncovered: found && { ...found, commit: former && !isNews ? former.commit : commit } };
   }
 
   /**
@@ -280,6 +297,20 @@ function obligationWith(holdings: readonly Holding[], symbol: string, right: 'C'
   return obligationOf(positions, symbol, right);
 }
 
+/** `options` have taken the cover, or lost it. */
+function obligationToTell(
+  holdings: readonly Holding[],
+  { symbol, right }: Pick<WrittenOptions, 'symbol' | 'right'>,
+  options: readonly JsonForm<Contract>[],
+): Obligation {
+  const without = (option: Pick<Contract, 'nerithId'>) => holdings.filter(({ contract }) => contract.nerithId !== option.nerithId);
+  const obligation = obligationWith(holdings, symbol, right);
+  return { ...obligation, price: priceToTell(obligation, options, (option) => obligationWith(without(option), symbol, right)) };
+}
+
+const withoutSettled = (positions: readonly Position[], now: number): Position[] =>
+  positions.filter(({ side, contract, marketPrice }) => side === 'long' || !isSettled(contract, marketPrice, now));
+
 const writtenSizeOf = (some: readonly Part[]): Decimal =>
   Decimal.sum(0, ...some.map(({ contract, size }) => size.neg().mul(multiplierOf(contract.multiplier))));
 
@@ -307,20 +338,11 @@ function writtenOptionsOf(symbol: string, parts: readonly Part[]): WrittenOption
 }
 
 /** Where more has no cover than the owner knows, or will have none. */
-function uncoveredOptions(
-  { symbol, right, toWrite, held, holdings, now, planned }: WrittenOptions,
-  knownGap: Decimal,
-  knownToWrite: Decimal,
-): Omit<UncoveredOptions, 'commit'> | undefined {
+function uncoveredOptions(written: WrittenOptions, knownGap: Decimal, knownToWrite: Decimal): Omit<UncoveredOptions, 'commit'> | undefined {
+  const { right, toWrite, held, holdings, now, planned } = written;
   const isPlannedSo = planned.quantity.gt(knownGap);
-  const without = (some: readonly Holding[]) => (option: Pick<Contract, 'nerithId'>) =>
-    obligationWith(
-      some.filter(({ contract }) => contract.nerithId !== option.nerithId),
-      symbol,
-      right,
-    );
   if (now.quantity.lte(knownGap.sub(knownToWrite))) {
-    const obligation = { ...planned, price: priceToTell(planned, toWrite, without(holdings)) };
+    const obligation = obligationToTell(holdings, written, toWrite);
     return isPlannedSo && toWrite.length > 0 ? { right, contracts: toWrite, obligation, waitsFor: 'sale' } : undefined;
   }
   // Shares cover any call: which one has none then is for the owner to say, who may have wanted the older ones alone.
@@ -328,7 +350,7 @@ function uncoveredOptions(
   // Of a roll the owner has read what the new one obliges to, which is to be left.
   const staying = new Set([...planned.byOption.keys()].map(({ nerithId }) => nerithId));
   const toStay = isPlannedSo ? contracts : contracts.filter(({ nerithId }) => staying.has(nerithId));
-  const obligation = { ...now, price: priceToTell(now, toStay, without(held)) };
+  const obligation = obligationToTell(held, written, toStay);
   const soonestFirst = contracts
     .toReversed()
     .toSorted((a, b) => a.lastTradeDateOrContractMonth.localeCompare(b.lastTradeDateOrContractMonth));
