@@ -342,8 +342,10 @@ test.for([
   async ([side, triggerPx, orderType]) => {
     const { okx, broker } = await open();
     const placed = okx.placeAlgo({ instId: 'SOL-USDT-SWAP', side, ordType: 'trigger', sz: '1', triggerPx, orderPx: '-1' });
+    Object.assign(placed, { attachAlgoOrds: [{ slTriggerPx: '80', slOrdPx: '79', tpTriggerPx: '', tpOrdPx: '' }] });
     const [listed] = (await broker.getOpenOrders!())!;
-    expect(listed).toMatchObject({ order: { orderType, auxPrice: new Decimal(triggerPx) } });
+    const tpsl = { stopLoss: { price: '80', limitPrice: '79' } };
+    expect(listed).toMatchObject({ order: { orderType, auxPrice: new Decimal(triggerPx) }, tpsl });
     okx.setPrice('SOL-USDT-SWAP', Number(triggerPx));
     expect(placed.state).toBe('effective');
     expect(await broker.getOrder(listed!.orderId)).toMatchObject({ order: { orderType }, orderState: { status: 'Filled' } });

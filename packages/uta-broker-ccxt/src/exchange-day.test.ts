@@ -261,6 +261,24 @@ test('a stop of an exchange’s app that moves along with the price, or will lat
   }
 });
 
+test.for<[side: 'buy', triggerPrice: string, terms: { price?: string; slLimitPrice?: string }, sentence: RegExp]>([
+  ['buy', '110', {}, /once the price rises to 110 USDT, then at the market, .*take profit at 120 USDT, stop loss at 95 USDT/],
+  [
+    'buy',
+    '110',
+    { price: '111' },
+    /once the price rises to 110 USDT, then at 111 USDT or less, .*take profit at 120 USDT, stop loss at 95 USDT/,
+  ],
+  ['buy', '110', { slLimitPrice: '94' }, /to 110 USDT, then at the market, .*stop loss at 95 USDT, then at 94 USDT or more/],
+  ['buy', '97', {}, /once the price falls to 97 USDT, then at the market, .*take profit at 120 USDT, stop loss at 95 USDT/],
+])('an order to %s at %s from Bybit’s app brings its own exits: %j', async ([side, triggerPrice, { price, ...more }, sentence]) => {
+  const { broker, book } = await open({ exchange: 'bybit', answers: bybitAnswers() });
+  const words = { triggerDirection: Number(triggerPrice) > 100 ? 1 : 2, takeProfit: '120', stopLoss: '95', tpslMode: 'Partial', ...more };
+  book.place({ side, quantity: '2', market: 'linear', triggerPrice, price, words });
+  const [entry = expect.unreachable()] = (await broker.getOpenOrders!()) ?? [];
+  expect(orderSentence({ ...entry, order: toWire(entry.order) })).toMatch(sentence);
+});
+
 test('once the price of a stop at Bybit was reached, it is told as the limit order that is left of it', async () => {
   const { broker, book, contract } = await open({ exchange: 'bybit', answers: bybitAnswers(), key: 'SOL/USDT:USDT' });
   const placed = book.place({ side: 'sell', quantity: '2', market: 'linear', triggerPrice: '80', price: '79' });
