@@ -96,7 +96,9 @@ export function moneyOf(
   const trails = resultingOrder.order.orderType.startsWith('TRAIL');
   const size = tradableSize(trade, position, trails ? openOrders.filter(({ order }) => order.action !== terms.action) : openOrders);
   const { quantity } = size;
-  const money = price ? { price, amount: amountOf(traded, quantity, price) } : atMarket(traded, { side, quantity, market });
+  // One that finds nothing to end names what it is for.
+  const namedQuantity = size.ended?.isZero() ? decimalIfSet(terms.totalQuantity) && unfilledQuantity(terms) : quantity;
+  const money = price ? { price, amount: amountOf(traded, namedQuantity, price) } : atMarket(traded, { side, quantity, market });
   const cash = decimalIfSet(terms.cashQty);
   const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';
   return { ...common, side, ...size, limit, bound, waitsForPrice, ...money, ...(cash && { amount: cash, amountAtBest: undefined }) };

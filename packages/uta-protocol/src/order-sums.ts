@@ -61,7 +61,7 @@ function onOneWay<Row extends { order: AnyOpenOrder['order']; trade: OrderMoney 
 /**
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
  * which one ends the others, all but the largest. Of exits that wait for more than their position, the stops or the others count.
- * Beside others, an exit that waits for its entry is no trade. Beside new orders, neither is an exit that changes, unless that buys back what no new one is
+ * Beside others, an exit that waits for its entry is no trade, nor is one that finds nothing to end. Beside new orders, neither is an exit that changes, unless that buys back what no new one is
  * for.
  */
 function tradesToCount(
@@ -72,7 +72,8 @@ function tradesToCount(
     operation.action === 'modifyOrder' && lastChanges.get(operation.orderId) !== index;
   const all = weighed.filter((one, index) => one.side !== undefined && !isOvertaken(one, index));
   const unattached = all.filter(({ resultingOrder }) => resultingOrder?.attachedTo === undefined);
-  const moving = unattached.length > 0 ? unattached : all;
+  const ending = unattached.filter(({ quantity }) => !quantity?.isZero());
+  const moving = [ending, unattached, all].find(({ length }) => length > 0) ?? [];
 
   /** Of each holding what there is for the exits that wait, once all else has filled. Below zero for a short position. */
   const sizes = new Map<string, Decimal>();

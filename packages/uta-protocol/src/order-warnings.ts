@@ -139,7 +139,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
       !filledPart &&
       !keepsTrigger(operation, resultingOrder) &&
       priceWarning(resultingOrder, pricesFor(resultingOrder, warned, now), formats),
-    operation.action === 'modifyOrder' &&
+    resultingOrder &&
       !filledPart &&
       quantity?.isZero() &&
       'Other orders end all of your position before the price gets there: this one does nothing then.',

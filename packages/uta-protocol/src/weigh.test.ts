@@ -968,6 +968,24 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'Other orders end all of your position before the price gets there: this one does nothing then.',
   ],
   [
+    'a new one behind another for all that is held',
+    [placing('SELL', 6, stop(91), perpetual)],
+    { held: heldPerpetual, orders: [waitingOrder('2', 'SELL', 6, stop(95), onlyReducing)] },
+    'Other orders end all of your position before the price gets there: this one does nothing then.',
+  ],
+  [
+    'what that one is for',
+    [placing('SELL', 6, stop(91), perpetual)],
+    { held: heldPerpetual, orders: [waitingOrder('2', 'SELL', 6, stop(95), onlyReducing)] },
+    'About 546.00 USDT',
+  ],
+  [
+    'two stops of which only the first finds something, once in their sum',
+    [placing('SELL', 6, stop(91), perpetual), placing('SELL', 6, stop(90), perpetual)],
+    { held: heldPerpetual },
+    'About 546.00 USDT',
+  ],
+  [
     'one that is to take the place of another',
     [
       { action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } },
