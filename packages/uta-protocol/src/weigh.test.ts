@@ -986,6 +986,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     'About 546.00 USDT',
   ],
   [
+    'a position that is turned round in two steps, with both in the sum',
+    [{ ...closing(), contract: perpetual }, placing('SELL', 6, {}, perpetual, { tpsl: { stopLoss: { price: '110' } } })],
+    { held: heldPerpetual },
+    'About 1200.00 USDT',
+  ],
+  [
     'one that is to take the place of another',
     [
       { action: 'modifyOrder', orderId: '1', changes: { auxPrice: '91' } },
@@ -2655,6 +2661,12 @@ test('the sum of a plan names what it leaves out: the exits of what is opened, a
   const plan = [placing('BUY', 5, {}, instrument('IBM')), placing('SELL', 5, stop(90), instrument('IBM')), placing('SELL', 2), moved];
   const account = readingsOf({ held: [holding(10)], orders: [waitingOrder('1', 'SELL', 8, stop(90))] });
   expect(weigh(plan as never as Operations, account).total).toMatchObject({ amount: new Decimal(500), leftOut: new Set([plan[1], moved]) });
+});
+
+test('what is sold at once keeps its amount beside a bid for the same', () => {
+  const plan = [{ ...closing(5), contract: perpetual }, placing('BUY', 2, limit(90), perpetual)];
+  const { total } = weigh(plan as never as Operations, readingsOf({ held: heldPerpetual }));
+  expect(total).toMatchObject({ bound: 'up to', amount: new Decimal(180), leftOut: new Set() });
 });
 
 test('the owner reads before he decides until when a pause lasts, and when the market opens', () => {
