@@ -34,8 +34,15 @@ export interface TradingNewsOptions {
   clock: Pick<Clock, 'now'>;
 }
 
-/** The trading service has watched these for a minute or more before it tells them, and their owner may lose more with each further one. */
-const watchedOutcomes: RefusalReport['outcome'][] = ['positionChanged', 'soldByOption', 'stopPassed', 'stopTooLate', 'stopTooLarge'];
+/** The trading service has watched most of these for a minute or more before it tells them, and their owner may lose more with each further one. */
+const watchedOutcomes: RefusalReport['outcome'][] = [
+  'positionChanged',
+  'positionEnding',
+  'soldByOption',
+  'stopPassed',
+  'stopTooLate',
+  'stopTooLarge',
+];
 const isSettled = ({ outcome, timestamp }: RefusalReport, settled: string): boolean =>
   watchedOutcomes.includes(outcome) || timestamp <= settled;
 

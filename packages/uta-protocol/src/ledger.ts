@@ -149,7 +149,7 @@ export interface GitExportState {
  * there after all, one that it had ended has traded more, or one of which nobody knew was placed again before it was found. `dropped`: trading
  * stopped before it went out. `positionChanged`: something has come, gone or changed without an order from here; its words are whole sentences, first
  * what is known and behind " → " what it probably was. `coverLost`: written options have lost what covered them, and behind " → " stands what they
- * oblige to. `coverMissing`: the same of those that still wait to be written.
+ * oblige to. `coverMissing`: the same of those that still wait to be written. `positionEnding`: the exchange is about to close a position by itself.
  */
 export type RefusedOutcome =
   | 'refused'
@@ -167,7 +167,8 @@ export type RefusedOutcome =
   | 'dropped'
   | 'positionChanged'
   | 'coverLost'
-  | 'coverMissing';
+  | 'coverMissing'
+  | 'positionEnding';
 
 /** What the broker refused of a commit or may have carried out unheard, and what has changed there by itself: orders and positions. */
 export interface RefusedCommit {

@@ -61,8 +61,8 @@ function onOneWay<Row extends { order: AnyOpenOrder['order']; trade: OrderMoney 
 /**
  * The purchases and sales that a sum is made of. It leaves out changes of an order that is changed or cancelled later on, and of those of
  * which one ends the others, all but the largest. Of exits that wait for more than their position, the stops or the others count.
- * Beside others, an exit that waits for its entry is no trade, nor is one that finds nothing to end. Beside new orders, neither is an exit that changes, unless that buys back what no new one is
- * for.
+ * Beside others, an exit that waits for its entry is no trade, nor is one that finds nothing to end. Beside new orders, neither is an exit that
+ * changes, unless that buys back what no new one is for.
  */
 function tradesToCount(
   weighed: readonly WeighedOperation[],

@@ -16,6 +16,7 @@ type ToldOutcome = Exclude<RefusedOutcome, 'dropped'>;
 
 /** The gravest first. */
 const titles: Record<ToldOutcome, string> = {
+  positionEnding: 'A position is about to be liquidated',
   unknown: 'Nobody knows yet whether it was sent',
   turnedUp: 'An order has gone through after all',
   turnedOver: 'An order has traded more than was there for it',

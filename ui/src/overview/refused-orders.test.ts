@@ -74,7 +74,7 @@ test('that more was refused is told with the time of the others, beside a positi
 /** Of what has happened so many hours ago. */
 function wrongAfter(hours: number): string[] {
   const commit = { message: '', timestamp: new Date(now - hours * 3_600_000).toISOString(), operations: [sell] };
-  const news = ['stopEnded', 'stopPassed', 'turnedUp', 'unknown', 'turnedOver', 'soldByOption'].map((outcome) => ({
+  const news = ['stopEnded', 'stopPassed', 'turnedUp', 'unknown', 'turnedOver', 'soldByOption', 'positionEnding'].map((outcome) => ({
     hash: outcome,
     outcomes: [outcome],
     isNews: true,
@@ -86,7 +86,7 @@ function wrongAfter(hours: number): string[] {
 
 test('a stop that has ended by itself is wrong for a day; one that does nothing or was lost by a sale, and an unmeant position, for as long as that lasts', () => {
   expect([23, 25].map(wrongAfter)).toEqual([
-    ['stopEnded', 'stopPassed', 'turnedOver', 'soldByOption', 'sale'],
-    ['stopPassed', 'turnedOver', 'soldByOption', 'sale'],
+    ['stopEnded', 'stopPassed', 'turnedOver', 'soldByOption', 'positionEnding', 'sale'],
+    ['stopPassed', 'turnedOver', 'soldByOption', 'positionEnding', 'sale'],
   ]);
 });

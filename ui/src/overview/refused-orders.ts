@@ -17,7 +17,7 @@ const dayMs = 24 * 60 * 60_000;
 const isLasting = ({ outcome = 'refused', isNews, timestamp }: RefusalReport, now: number): boolean => {
   if (outcome === 'unknown') return !isNews;
   const hasHappened = isNews && /^stop(?:Ended|Reduced)$/.test(outcome);
-  return /^(?:stop|cover|turnedOver|soldByOption)/.test(outcome) && !(hasHappened && Date.parse(timestamp) <= now - dayMs);
+  return /^(?:stop|cover|turnedOver|soldByOption|positionEnding)/.test(outcome) && !(hasHappened && Date.parse(timestamp) <= now - dayMs);
 };
 
 /**

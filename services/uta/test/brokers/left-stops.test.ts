@@ -75,6 +75,38 @@ test.for([
   },
 );
 
+test.for([
+  ['long', 'BUY', [30, 20.4, 20.9, 22, 20.9], 15],
+  ['short', 'SELL', [150, 178, 171, 165, 171], 185],
+] as const)(
+  'the owner is told that his %s position is about to be liquidated, unless a stop ends it before',
+  async ([side, action, prices, late]) => {
+    await using opened = await openAtOkx();
+    const { account, push, okx } = opened;
+    const order = { nerithId: 'okx|SOL/USDT:USDT', totalQuantity: '2', tif: 'GTC' } as const;
+    account.stagePlaceOrder({ ...order, action, orderType: 'MKT' });
+    await push();
+    const toldAt: unknown[] = [];
+    for (const price of prices) {
+      okx.setPrice('SOL-USDT-SWAP', price);
+      await passTime(opened, 2);
+      toldAt.push(account.git.status().refused?.map(({ operations }) => operations[0]));
+    }
+    const words = expect.stringMatching(`^${side} 2 SOL/USDT:USDT perpetual → At ${side === 'long' ? 20 : 180} `);
+    expect(toldAt).toEqual([undefined, [words], [words], undefined, undefined]);
+    okx.setPrice('SOL-USDT-SWAP', prices[1]);
+    const exit = { ...order, action: side === 'long' ? 'SELL' : 'BUY', orderType: 'STP' } as const;
+    account.stagePlaceOrder({ ...exit, auxPrice: late });
+    await push();
+    await passTime(opened);
+    expect(outcomesOf(account)).toEqual(expect.arrayContaining(['positionEnding', 'stopTooLate']));
+    account.stagePlaceOrder({ ...exit, auxPrice: side === 'long' ? 20.2 : 179 });
+    await push();
+    await passTime(opened, 2);
+    expect(outcomesOf(account)).toBeUndefined();
+  },
+);
+
 test.for(['from here', 'in the exchange’s app, for all of it'])(
   'a stop whose limit the price has jumped past is told until another one guards the position, placed %s',
   async (place) => {

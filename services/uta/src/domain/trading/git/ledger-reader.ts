@@ -1,6 +1,6 @@
 import { CLOCK_PLAY_MS, type Clock } from '@corvask/base/clock.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import type { Position, Side } from '@corvask/uta-protocol/broker.ts';
+import type { OpenOrder, Position, Side } from '@corvask/uta-protocol/broker.ts';
 import type { CommitLogEntry, OrderHistoryEntry, TradeHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type {
   GitCommit,
@@ -15,7 +15,7 @@ import type {
 import { positionOf, signedSize } from '@corvask/uta-protocol/holding.ts';
 import { hasExpired, lastTradingDay } from '@corvask/uta-protocol/market-hours.ts';
 import { instrumentWords } from '@corvask/uta-protocol/instrument-words.ts';
-import { neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
+import { averagePrice, neutralFormats, plainFormats, type NumberFormats } from '@corvask/uta-protocol/number-formats.ts';
 import { capitalize } from '@corvask/uta-protocol/one-line.ts';
 import { obligationWords } from '@corvask/uta-protocol/order-warnings.ts';
 import { wasKeptBack } from '@corvask/uta-protocol/outcome-words.ts';
@@ -24,6 +24,7 @@ import { Decimal } from 'decimal.js';
 import { commitLog, type LogOptions } from './commit-log.ts';
 import { lastKnownState } from './commit-record.ts';
 import type { CostBasis, CostStep } from './cost-basis.ts';
+import { EndingPositions } from './ending-positions.ts';
 import type { Fill } from './fills.ts';
 import { isForestalled } from './idle-orders.ts';
 import type { LedgerHistory } from './ledger-history.ts';
@@ -60,6 +61,7 @@ const uncoveredAdvice = {
 export class LedgerReader {
   protected readonly history: LedgerHistory;
   protected readonly clock: Clock;
+  readonly #endingPositions = new EndingPositions();
 
   constructor(history: LedgerHistory, clock: Clock) {
     this.history = history;
@@ -276,13 +278,19 @@ export class LedgerReader {
   }
 
   /** What has gone otherwise than the owner wanted, from the last trading day on or since an earlier time. Newest first, and of one commit the gravest. */
-  protected news(formats?: NumberFormats, listed?: readonly Position[], since = Infinity): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
+  protected news(
+    formats?: NumberFormats,
+    listed?: readonly Position[],
+    since = Infinity,
+    openOrders: readonly OpenOrder[] = [],
+  ): Pick<WalletStatus, 'refused' | 'refusedBefore'> {
     // The first page begins with the midnight before, wherever its reader is.
     const newsStart = new Date(Math.min(lastTradingDay(this.clock.now()) - dayMs, since)).toISOString();
     const { refused, refusedBefore } = this.#refusals(newsStart, formats, listed);
     const all = [
       ...this.#uncoveredOptions(formats, listed),
       ...this.#unmeantPositions(formats, listed),
+      ...this.#positionsToEnd(formats, listed, openOrders),
       ...refused,
       ...this.#positionChanges(newsStart, formats, listed),
     ].toSorted((a, b) => b.timestamp.localeCompare(a.timestamp));
@@ -322,6 +330,17 @@ export class LedgerReader {
       const orderWords = order && this.log({ formats }, [commit])[0]?.operations[index]?.change;
       const words = orderWords ?? `${formats.number(quantity.toFixed())} ${instrumentWords(contract, formats).name}`;
       return { hash, message, timestamp, operations: [words], outcomes: [order ? 'turnedOver' : 'soldByOption'], isNews: true };
+    });
+  }
+
+  /** Positions that the exchange is about to close by itself. */
+  #positionsToEnd(formats = plainFormats, listed: readonly Position[] = [], openOrders: readonly OpenOrder[]): RefusedCommit[] {
+    const ending = this.#endingPositions.among(listed, openOrders, new Date(this.clock.now()).toISOString());
+    return ending.map(({ name, position: { contract, side, quantity }, end, since }) => {
+      const held = `${side} ${formats.number(quantity.toFixed())} ${instrumentWords(contract, formats).name}`;
+      const reason = `At ${averagePrice(end.toFixed(), formats)} the exchange closes it by itself. Add margin there, or close a part of it`;
+      const operations = [`${held} → ${reason}`];
+      return { hash: name, message: '', timestamp: since, operations, outcomes: ['positionEnding'], isNews: true };
     });
   }
 

@@ -463,7 +463,7 @@ export class TradingGit extends LedgerReader {
         sending: { ...this.#sending, ...(this.#waitsUntil && { waitsUntil: new Date(this.#waitsUntil).toISOString() }) },
       }),
       ...this.#stoppedCommits,
-      ...this.news(formats, this.#config.lastPositions?.(), newsSince),
+      ...this.news(formats, this.#config.lastPositions?.(), newsSince, this.#config.workingOrders?.()),
     };
   }
 
