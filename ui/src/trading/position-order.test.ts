@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { JsonPosition } from '../trading-queries.ts';
-import { accountShare, sortedPositions, type PositionOrder } from './position-order.ts';
+import { accountShare, openGains, sortedPositions, type PositionOrder } from './position-order.ts';
 
 const position = (symbol: string, currency: string, marketValue: string, unrealizedPnL: string, more: Partial<JsonPosition> = {}) =>
   ({
@@ -41,3 +41,10 @@ test.for([
 ] as const)('500 %s with the rates %j are a share of 1000 euros', ([currency, rates, share]) =>
   expect(accountShare('500', currency, { netLiquidation: '1000', baseCurrency: 'EUR' }, rates)).toEqual(share),
 );
+
+test('open gains of derivatives are in the cash, whether or not the others are known', () => {
+  const future = (currency: string, gain: string) =>
+    position('ES', currency, '90', gain, { contract: { secType: 'FUT' } as JsonPosition['contract'] });
+  const coins = position('COIN', 'USD', '50', '7', { contract: { secType: 'CRYPTO' } as JsonPosition['contract'], hasUnknownGain: true });
+  expect(openGains([future('USD', '30'), future('EUR', '-10'), coins], 'USD', { EUR: 1.5 })).toEqual({ inCash: 15, others: 7 });
+});
