@@ -195,6 +195,8 @@ export interface SendingCommit {
   by: string | null;
   /** The broker has said that it takes no requests until then. */
   waitsUntil?: string;
+  /** What has become of a stop that is cancelled for an order of it, while the broker has yet to take that. */
+  stopInTheWay?: 'cancelled' | 'unknown';
 }
 
 export interface WalletStatus {

@@ -4,7 +4,7 @@ import { truncate } from '@corvask/base/truncate.ts';
 import type { Decimal } from 'decimal.js';
 import type { BrokerOrder } from './account-readings.ts';
 import { decimalIfSet, endingSide, limitsLoss } from './holding.ts';
-import type { WalletStatus } from './ledger.ts';
+import type { SendingCommit, WalletStatus } from './ledger.ts';
 import { shareToRead } from './limit-answer.ts';
 import type { MarketPrices } from './market-price.ts';
 import { plainFormats, type NumberFormats } from './number-formats.ts';
@@ -40,6 +40,11 @@ export interface HeldUpPlan {
 /** `lastly` is the time of the last one, as it stands in a sentence. */
 export const heldUpWords = ({ title, count }: HeldUpPlan, lastly: string, { runAgain }: { runAgain: string }): string =>
   `${quoted(truncate(title, 100))} was due again ${count > 1 ? `${count} times, last ` : ''}${lastly}, and could prepare nothing here while this waits. If you want that order too, ${runAgain} once you have decided.`;
+
+/** Of a commit on its way: the owner may have to see to his position himself. */
+export const stopInTheWayWords = ({ stopInTheWay }: Pick<SendingCommit, 'stopInTheWay'>): string | undefined =>
+  stopInTheWay &&
+  `Your stop ${stopInTheWay === 'cancelled' ? 'is' : 'may be'} cancelled for it already: look at the position in the broker’s app.`;
 
 /** All warnings, a line each. With several operations each says which one it is about. The hours of the exchanges are the same for all. */
 export const warningLines = ({ operations, closedMarket }: Weighed): string[] => [

@@ -29,6 +29,7 @@ import {
   heldUpWords,
   makingWayWords,
   preparedLongAgo,
+  stopInTheWayWords,
   warningLines,
   type HeldUpPlan,
 } from '@corvask/uta-protocol/weighed-words.ts';
@@ -170,6 +171,7 @@ export async function accountReview(status: JsonForm<WalletStatus>, account: Rev
   const notes = [
     sending &&
       `On its way to the broker${sending.waitsUntil ? ', which takes no requests for the moment' : ''}: ${quoted(sending.message)}.`,
+    sending && stopInTheWayWords(sending),
     lost && `Trading stopped while this was being sent: ${inOneSentence(lost.operations)}`,
     dropped && (await droppedText(dropped, account)),
     latest,

@@ -4,6 +4,7 @@ import type { JsonForm } from '@corvask/uta-protocol/json-form.ts';
 import type { SendingCommit } from '@corvask/uta-protocol/ledger.ts';
 import { sentenceOf, operationWords } from '@corvask/uta-protocol/order-words.ts';
 import type { Weighed } from '@corvask/uta-protocol/weigh.ts';
+import { stopInTheWayWords } from '@corvask/uta-protocol/weighed-words.ts';
 import { useQuery } from '@tanstack/preact-query';
 import { clock, wordFormats } from '../format.ts';
 import { Icon } from '../icon.tsx';
@@ -18,15 +19,15 @@ interface OnItsWayProps {
   hash: string;
   title: string;
   operations: readonly JsonOperation[];
-  /** Those that it cancels or changes, where he has not read of them in this window. */
-  orders?: JsonForm<SendingCommit>['orders'] | undefined;
+  /** Missing until the ledger tells it. */
+  sending?: JsonForm<SendingCommit> | undefined;
   /** What the owner has read of them: by now the position that they end may be gone. */
   weighed?: Weighed | undefined;
-  waitsUntil?: string | undefined;
 }
 
 /** A commit that the broker is about to answer: there is nothing to decide about. */
-export function OnItsWay({ account, hash, title, operations, orders = [], weighed, waitsUntil }: OnItsWayProps) {
+export function OnItsWay({ account, hash, title, operations, sending, weighed }: OnItsWayProps) {
+  const { orders = [], waitsUntil } = sending ?? {};
   const id = `sending-${hash}`;
   const isLate = useLate(10_000);
   const isCloseUnread = !weighed && operations.some(({ action }) => action === 'closePosition');
@@ -56,6 +57,7 @@ export function OnItsWay({ account, hash, title, operations, orders = [], weighe
               <p>The broker has had too many requests and takes no more for now. This goes on at {clock(Date.parse(waitsUntil))}.</p>
             )}
             {isLate && !waitsUntil && <p>No answer has come so far.</p>}
+            {isLate && sending && <p class="needs">{stopInTheWayWords(sending)}</p>}
           </div>
         </div>
       </div>

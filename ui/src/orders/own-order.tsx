@@ -60,7 +60,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
   const [earlier] = useState(() => lostAnswerTo(asked));
   /** Asked for again under this name, the order does not go out twice. */
   const name = earlier?.name ?? ownName;
-  const { sending, waitsUntil, unsentHash, first } = usePlacementState(account, isWayOut(toWeigh, all.endedPositionsText), name);
+  const { sending, unsentHash, first } = usePlacementState(account, isWayOut(toWeigh, all.endedPositionsText), name);
   /** Such as when its stop has sold it while he read. */
   const isTooLate = weighed.operations[0]?.isTooLate === true;
   /** Of others the warning says where to cancel them. */
@@ -136,7 +136,7 @@ export function OwnOrder({ account, operation, asked: written, close }: OwnOrder
           title={ownOnItsWayNote}
           operations={[toWeigh]}
           weighed={order.variables}
-          waitsUntil={waitsUntil}
+          sending={sending}
         />
       </Dialog>
     );
@@ -184,16 +184,15 @@ const namesOf = (orders: readonly BrokerOrder[]): string => {
   return [...names, ...(orders.length > 3 ? [`and ${orders.length - 3} more`] : [])].join('; ');
 };
 
-/** Whether the order of this name is on its way to the broker, and what the owner has to decide on before he can place a new one. */
+/** The commit that takes the order of this name to the broker now, and what the owner has to decide on before he can place a new one. */
 function usePlacementState(account: Account, goesFirst: boolean, name: string) {
   const wallet = useWallets().data?.find((one) => one.account.id === account.id)?.wallet;
-  const sending = wallet?.sending?.operations.some(isNamed(name)) === true;
-  const waitsUntil = sending ? wallet?.sending?.waitsUntil : undefined;
+  const sending = wallet?.sending?.operations.some(isNamed(name)) ? wallet.sending : undefined;
   const isWaiting = wallet !== undefined && awaitsDecision(wallet);
   // One that could not be sent waits under its name, and goes out with the next click.
   const unsentHash = isWaiting && wallet.staged.some(isNamed(name)) ? wallet.pendingHash : undefined;
   const isFree = goesFirst || !isWaiting || unsentHash !== undefined;
-  return { sending, waitsUntil, unsentHash, first: isFree ? undefined : { account, wallet } };
+  return { sending, unsentHash, first: isFree ? undefined : { account, wallet } };
 }
 
 function FirstToDecide({ account, wallet: { staged, pendingBy: by } }: WaitingWallet) {

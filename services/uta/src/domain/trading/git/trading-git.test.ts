@@ -1,4 +1,5 @@
 import { pause } from '@corvask/base/clock.ts';
+import { copyOrder } from '@corvask/ibkr/order.ts';
 import { UNSET_DECIMAL } from '@corvask/ibkr/unset.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import type { GitCommit, GitState, Operation, OrderStatusUpdate, WireOrder } from '@corvask/uta-protocol/ledger.ts';
@@ -334,7 +335,7 @@ test('the owner’s own way out goes next, past a commit that waits, which can b
 
 test('a sale that waits for its broker is over once the owner has sold the same himself', async () => {
   const clock = eagerClock();
-  const exit = { contract: stock('AAPL'), order: placeOperation('SELL', 1).order };
+  const exit = { contract: stock('AAPL'), order: copyOrder({ action: 'SELL', orderType: 'STP', totalQuantity: new Decimal(1) }) };
   const answers = { cancelOrder: { success: true, orderState: { status: 'Cancelled' } }, closePosition: refusedResult('Busy', 1000) };
   let questions = 0;
   const git = ledger({
@@ -349,7 +350,8 @@ test('a sale that waits for its broker is over once the owner has sold the same 
   });
   const push = pushAll(git, { action: 'cancelOrder', orderId: 'exit' }, { action: 'closePosition', contract: stock('AAPL') });
   await pause(500, clock);
-  expect(Date.parse(git.status().sending?.waitsUntil ?? '')).toBeGreaterThan(clock.now());
+  const { waitsUntil = '', stopInTheWay } = git.status().sending ?? {};
+  expect([Date.parse(waitsUntil) > clock.now(), stopInTheWay]).toEqual([true, 'cancelled']);
   await git.sendAheadOfPending([placeOperation('SELL', 1)], 'own', Infinity);
   expect(await push).toMatchObject({ rejected: [{ action: 'closePosition' }] });
 });
