@@ -356,6 +356,32 @@ test('a sale that waits for its broker is over once the owner has sold the same 
   expect(await push).toMatchObject({ rejected: [{ action: 'closePosition' }] });
 });
 
+test.for([
+  ['nothing where that has ended meanwhile', async () => state, 'No position in AAPL'],
+  [
+    'a stop for the rest while nobody tells whether there is any',
+    async () => Promise.reject(new Error('away')),
+    /place a stop for the rest$/,
+  ],
+] as const)('whoever has cancelled a stop for the sale of its position reads to place %s', async ([, getGitState, error]) => {
+  const held = [{ contract: stock('AAPL'), side: 'long', quantity: new Decimal(1) } as Position];
+  const git = ledger({
+    clock: eagerClock(),
+    executeOperation: async ({ action }) =>
+      action === 'cancelOrder' ? { success: true, orderState: { status: 'Cancelled' } } : refusedResult('No position in AAPL'),
+    getGitState,
+    lastPositions: () => held,
+    readOrder: async () => ({
+      contract: stock('AAPL'),
+      order: placeOperation('SELL', 1).order,
+      orderId: 'stop',
+      orderState: { status: 'Cancelled' },
+    }),
+  });
+  const { rejected } = await pushAll(git, { action: 'cancelOrder', orderId: 'stop' }, { action: 'closePosition', contract: stock('AAPL') });
+  expect(rejected).toMatchObject([{ error: typeof error === 'string' ? error : expect.stringMatching(error) }]);
+});
+
 const lostResult = { ...refusedResult('timed out'), wasLost: true };
 
 test.for<[name: string, answers: unknown[], expected: object[]]>([
