@@ -100,7 +100,9 @@ export function moneyOf(
   const namedQuantity = size.ended?.isZero() ? decimalIfSet(terms.totalQuantity) && unfilledQuantity(terms) : quantity;
   const money = price ? { price, amount: amountOf(traded, namedQuantity, price) } : atMarket(traded, { side, quantity, market });
   const cash = decimalIfSet(terms.cashQty);
-  const bound = limit === undefined ? 'about' : side === 'BUY' ? 'at most' : 'at least';
+  // What only reduces a position may find another one by then.
+  const mayTradeMore = quantity !== undefined && !quantity.eq(unfilledQuantity(terms));
+  const bound = limit === undefined || mayTradeMore ? 'about' : side === 'BUY' ? 'at most' : 'at least';
   return { ...common, side, ...size, limit, bound, waitsForPrice, ...money, ...(cash && { amount: cash, amountAtBest: undefined }) };
 }
 

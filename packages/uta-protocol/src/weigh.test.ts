@@ -1908,6 +1908,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     contract === call ? 'Up to 330.00 USD' : 'Up to 30.00 USD',
   ]),
   [
+    'what a bid buys back once those before it have filled, which is more if he sells more meanwhile',
+    [placing('BUY', 10, limit(90), perpetual)],
+    { held: [{ ...holding(10, 'short'), contract: perpetual }], orders: [waitingOrder('1', 'BUY', 6, limit(95), onlyReducing)] },
+    'About 360.00 USDT',
+  ],
+  [
     'the sum of a purchase, not of a stop for something else',
     [placing('BUY', 1), placing('SELL', 50, stop(90), instrument('IBM'))],
     { held: [{ ...holding(50), contract: instrument('IBM') }] },

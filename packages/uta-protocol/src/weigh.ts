@@ -373,7 +373,7 @@ export class Weighing {
     const waits = (one: WeighedOperation) =>
       nextOpening && one.verdict.says !== 'no' && one.ordersMakingWay.length === 0 && waitsForOpening(one.operation, nextOpening);
     const trades = operations.filter(({ operation }) => operation.action !== 'cancelOrder');
-    const atMarket = trades.filter(({ bound, amount, waitsForPrice }) => bound === 'about' && amount && !waitsForPrice);
+    const atMarket = trades.filter(({ limit, amount, waitsForPrice }) => !limit && amount && !waitsForPrice);
     if (trades.some(({ verdict }) => verdict.says !== 'no')) {
       for (const { verdict, warnings } of trades) {
         if (verdict.says === 'no') warnings.push('The other orders go out all the same, unless they count on this one.');
