@@ -66,8 +66,8 @@ export class Refusal extends CodedError {
 }
 
 export const zero = new Decimal(0);
-/** When what has this id was placed: the exchange's own clock goes on with each. */
-export const timeOf = (id: string | number): string => String(1_893_456_000_000 + Number(id));
+/** When what has this id was placed: two seconds after what was before it. */
+export const timeOf = (id: string | number): string => String(1_893_454_000_000 + 2000 * Number(id));
 const checkAmount = (name: string, value: string | undefined, step: string, code: string) => {
   const amount = new Decimal(value ?? NaN);
   if (!amount.isFinite() || amount.lte(0) || !amount.mod(step).isZero()) throw new Refusal(code, `Parameter ${name} error`);

@@ -100,7 +100,7 @@ export function okxExchange({ cash = '100000', feeRate = '0', demo = false, mark
     callbackSpread: fields['callbackSpread'] ?? '',
     tdMode: fields['tdMode'] ?? 'cash',
     reduceOnly: String(algo.ordType === 'conditional' && fields['reduceOnly'] === 'true'), // the documents name no other kind
-    cTime: '1893456000000',
+    cTime: timeOf(algo.algoId),
   });
 
   const ticker = ({ instId, price }: { instId: string; price: Decimal }) => ({

@@ -488,8 +488,8 @@ test('a stop that the owner has named is known as one that ends with its positio
   okx.algos.push({ ...okx.algos[0]!, algoId: '9001', algoClOrdId: '' });
   const listed = (await broker.getOpenOrders?.())?.map(({ onlyReduces, endsWithPosition }) => [onlyReduces, endsWithPosition]);
   expect(listed).toEqual([
-    [true, undefined],
     [true, true],
+    [true, undefined],
   ]);
 });
 

@@ -49,6 +49,8 @@ const listCountsMs = 5000;
 const maxTradesMs = 7 * 24 * 60 * 60_000;
 /** What exchanges tell at once, at least. There may be more behind so many. */
 const tradesAtOnce = 50;
+/** An exchange may date the exits that come with an order some milliseconds before its fill. Nobody trades against an order so soon after placing it. */
+const placedWithFillMs = 1000;
 
 /** It may take a moment until the exits of a filled order are there, and until every machine of the exchange knows them. */
 const exitsDueMs = 60_000;
@@ -342,7 +344,7 @@ export function orderReader(client: ExchangeClient, clock: Clock) {
       if (trades.length >= tradesAtOnce) continue;
       const coins = coinsPerContract(exchange.markets?.[symbol] as MarketInterface);
       for (const { orderId, timestamp } of orders) {
-        const later = trades.filter((trade) => Number(trade.timestamp) >= timestamp);
+        const later = trades.filter((trade) => Number(trade.timestamp) > timestamp + placedWithFillMs);
         const amounts = later.map(({ side, amount }) => decimalOf(amount)!.mul(side === 'buy' ? coins : coins.neg()));
         traded.set(orderId, Decimal.sum(0, ...amounts));
       }

@@ -28,8 +28,11 @@ export type Operation<O extends WireOrder = Order> =
    */
   | { action: 'cancelOrder'; orderId: string; filledQuantity?: Decimal; makesWay?: true }
   | { action: 'syncOrders' }
-  /** With an id that was sent, it is that order, whose answer was lost. `isLeftOver`: the position that it was to end had ended before it was found. */
-  | ({ action: 'observeExternalOrder'; contract: Contract; order: O; isLeftOver?: true } & TermsFromApp & ClientOrderReference)
+  /**
+   * With an id that was sent, it is that order, whose answer was lost. `hadPosition`: whether there was a position for it to end when it was placed. Missing
+   * where that isn't known.
+   */
+  | ({ action: 'observeExternalOrder'; contract: Contract; order: O; hadPosition?: boolean } & TermsFromApp & ClientOrderReference)
   /** `hasCome`: whether it has come or gone, whatever was traded here since. Missing for coins, and in older commits. */
   | { action: 'reconcileBalance'; nerithId: string; quantityDelta: string; markPrice: string; hasCome?: boolean };
 

@@ -28,7 +28,7 @@ const rowOf = (order: BookOrder) => ({
     cancelled: 'Cancelled',
   }[order.status],
   createdTime: String(order.time),
-  updatedTime: String(order.time),
+  updatedTime: String(order.changedAt ?? order.time),
   ...(order.market !== 'spot' && { tpslMode: '' }), // only orders for perpetuals have it
   ...order.words,
 });

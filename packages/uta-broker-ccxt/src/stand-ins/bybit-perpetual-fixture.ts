@@ -38,7 +38,7 @@ export function bybitPerpetual() {
     const left = size.sub(closed).abs();
     if (opened.gt(0)) cost = cost.mul(left).add(opened.mul(at)).div(left.add(opened));
     size = size.add(side === 'buy' ? quantity : new Decimal(quantity).neg());
-    const named = { execTime: String(book.orders.at(-1)!.time), execId: String(fills.length) }; // the exchange's own clock goes on with each order
+    const named = { execTime: String(book.now()), execId: String(fills.length) };
     fills.unshift({ ...named, symbol: 'SOLUSDT', side: side === 'buy' ? 'Buy' : 'Sell', execQty: String(quantity), execPrice: String(at) });
     order.filled = new Decimal(order.filled).add(quantity).toFixed();
     if (restOf(order) === '0') order.status = 'filled';

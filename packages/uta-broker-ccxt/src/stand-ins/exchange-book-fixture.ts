@@ -24,8 +24,10 @@ export interface BookOrder {
   market: string | undefined;
   /** Where a coin is sold for several kinds of money, the exchange's own name of this order's market. */
   pair: string | undefined;
-  /** In milliseconds, and another one for each order. */
+  /** When it was placed, in milliseconds: some seconds after the one before. */
   time: number;
+  /** When it has changed since. */
+  changedAt?: number;
   /** What the exchange tells of it in its own words, where the owner has placed a kind there that isn't offered here. */
   words?: Fields | undefined;
 }
@@ -49,6 +51,8 @@ export type Balance = Record<'name' | 'total' | 'held' | 'free', string>;
 
 export class ExchangeBook {
   readonly orders: BookOrder[] = [];
+  /** The exchange's own clock: some seconds pass between all that happens. */
+  now = (): number => exchangeTime + 2000 * this.orders.length;
   /** Without it each stand-in has its usual one. */
   account: AccountAtExchange | undefined;
   readonly #feeRate: string;
@@ -79,7 +83,7 @@ export class ExchangeBook {
     const status = waits ? 'open' : 'filled';
     const feeRate = this.#feeRate;
     const order = { side, clientId, price, triggerPrice, quantity, money, market, pair, filled, feeRate, status, words } as const;
-    this.orders.push({ id: String(1001 + count), time: exchangeTime + count, ...order });
+    this.orders.push({ id: String(1001 + count), time: this.now(), ...order });
     return this.orders.at(-1)!;
   }
 

@@ -31,6 +31,8 @@ export interface BrokerApp {
   nerithId: string;
   /** All costs the same there, so what has gone and come seems to be what was there before. */
   hasOnePrice?: true;
+  /** Also those from its app. */
+  tellsTrades?: true;
   /** Below zero when short. */
   held: () => Decimal;
   setPrice: (to: number) => void;
@@ -91,6 +93,7 @@ async function okxApp(): Promise<BrokerApp> {
   return {
     opened,
     nerithId: 'okx|SOL/USDT:USDT',
+    tellsTrades: true,
     held: () => positions.get(instId)?.pos.mul(coinsInContract) ?? zero,
     setPrice: atItsTime(setPrice),
     trade: atItsTime((side, size) => {
@@ -139,13 +142,15 @@ async function bybitApp(): Promise<BrokerApp> {
     await account.connection.connect();
     return account;
   };
+  let time = 0;
+  book.now = () => (time = Math.max(clock.now(), time + 2000));
   /** What changes has the time of the account's clock. */
   const atItsTime =
     <T extends unknown[]>(act: (...given: T) => unknown) =>
     (...given: T) => {
       const before = new Map(book.orders.map((one) => [one, `${one.filled} ${one.status}`]));
       act(...given);
-      for (const one of book.orders) if (before.get(one) !== `${one.filled} ${one.status}`) one.time = clock.now();
+      for (const one of book.orders) if (before.get(one) !== `${one.filled} ${one.status}`) one.changedAt = clock.now();
     };
   const opened: BrokerApp['opened'] = {
     account: await open(),
@@ -161,6 +166,7 @@ async function bybitApp(): Promise<BrokerApp> {
     opened,
     nerithId,
     hasOnePrice: true,
+    tellsTrades: true,
     held: () => new Decimal(size()),
     setPrice: atItsTime(setPrice),
     trade: atItsTime((side, quantity) => fill(book.place({ ...orderFor(side, quantity), price: '100' }), quantity)),

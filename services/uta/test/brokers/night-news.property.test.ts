@@ -39,8 +39,10 @@ type Happening = typeof happening extends fc.Arbitrary<infer One> ? One : never;
 type Stretch = typeof stretch extends fc.Arbitrary<infer One> ? One : never;
 
 const five = { kind: 'limit', side: 'buy', size: 5 } as const;
+const breakout = { do: 'place', kind: 'stop', side: 'buy', size: 10 } as const;
 /** Random nights seldom come to these. */
 const examples: ['BUY' | 'SELL', Stretch[]][] = [
+  ['SELL', [{ orders: [], computer: 'on', hasPage: false, happenings: [{ do: 'close' }, breakout] }]],
   ['SELL', [{ orders: [five], computer: 'off', hasPage: true, happenings: [{ do: 'price', to: 85 }, { do: 'assign' }] }]],
   [
     'BUY',
@@ -103,10 +105,10 @@ function assignedNames(words: string): string {
   return reason ? names : '';
 }
 
-/** What the owner is told that isn't so, and what he isn't told. `sizes` are those that his positions have had. */
+/** What the owner is told that isn't so, and what he isn't told. `sizes` are those that his positions have had, `exits` the sides of orders that may be to end one. */
 function wrongNews(
   { opened, nerithId, hasOnePrice, beside, held, findOrder }: BrokerApp,
-  { sizes, happened }: { sizes: ReadonlySet<string>; happened: ReadonlySet<Happening['do']> },
+  { sizes, exits, happened }: { sizes: ReadonlySet<string>; exits: ReadonlySet<AppSide>; happened: ReadonlySet<Happening['do']> },
 ): string[] {
   const { git } = opened.account;
   const wrong: string[] = [];
@@ -131,6 +133,14 @@ function wrongNews(
   const changes = (git.status(undefined, 0).refused ?? []).flatMap(({ operations, outcomes }) =>
     outcomes?.includes('positionChanged') ? operations : [],
   );
+  for (const { operations, outcomes = [] } of git.status(undefined, 0).refused ?? []) {
+    const ofExits = operations.filter((_, place) => ['stopTooLarge', 'turnedOver'].includes(outcomes[place] ?? ''));
+    wrong.push(
+      ...ofExits
+        .filter((words) => !exits.has(words.startsWith('Sell') ? 'sell' : 'buy'))
+        .map((words) => `${words}, and was to open a position`),
+    );
+  }
   const isKnown = happened.has('trade and close here'); // he has closed it himself
   if (trades.some(({ source }) => source === 'reconcile') && changes.length === 0 && !isKnown)
     wrong.push('nobody says that his position has changed');
@@ -163,6 +173,14 @@ test.for(Object.keys(brokerApps) as (keyof typeof brokerApps)[])(
         const { opened, nerithId } = app;
         await using _ = opened;
         const sizes = new Set<string>();
+        const exits = new Set<AppSide>();
+        const hasPositionFor = (side: AppSide) => (side === 'sell' ? app.held().gt(0) : app.held().lt(0));
+        let hasWaited = false;
+        const noteOrder = (side: AppSide) => {
+          if (hasPositionFor(side)) exits.add(side);
+          if (hasWaited) exits.add('buy').add('sell'); // one may be to end what the other opens
+          hasWaited = true;
+        };
         const story: string[] = [];
         const happened = new Set<Happening['do']>();
         const note = (what: string) => {
@@ -182,16 +200,21 @@ test.for(Object.keys(brokerApps) as (keyof typeof brokerApps)[])(
           for (const { kind, side, size } of orders) {
             const price = String(waitingPrices[kind][side]);
             const terms = kind === 'stop' ? { orderType: 'STP', auxPrice: price } : { orderType: 'LMT', lmtPrice: price };
+            noteOrder(side);
             await place(side.toUpperCase(), size, terms);
           }
           if (computer.startsWith('off')) await opened.account.close();
           for (const one of happenings) {
+            if (one.do === 'place') noteOrder(one.side);
             try {
               happen(app, one);
             } catch {
               continue; // refused there, such as an order for an option while one waits on its other side
             }
             happened.add(one.do);
+            // Without the trades in between, an order from there is taken for what it would do now.
+            const areTradesTold = app.tellsTrades && computer !== 'off for weeks';
+            if (!areTradesTold) for (const side of ['buy', 'sell'] as const) if (hasPositionFor(side)) exits.add(side);
             note(`Computer ${computer}: ${JSON.stringify(one)}`);
             if (one.do === 'pause' && computer === 'on') await live(app, one.seconds * 1000, hasPage);
             if (one.do === 'trade and close here' && computer === 'on' && !app.held().isZero()) await closeHere(app);
@@ -207,7 +230,7 @@ test.for(Object.keys(brokerApps) as (keyof typeof brokerApps)[])(
           // While nobody has the account on his screen, shares are looked at every quarter of an hour.
           await live(app, hasPage ? 12 * minute : 26 * minute, hasPage);
           const news = opened.account.git.status().refused?.flatMap(({ operations }) => operations);
-          expect(wrongNews(app, { sizes, happened }), JSON.stringify({ story, news }, null, 1)).toEqual([]);
+          expect(wrongNews(app, { sizes, exits, happened }), JSON.stringify({ story, news }, null, 1)).toEqual([]);
           if (isForWeeks && app.expire) break;
         }
       }),

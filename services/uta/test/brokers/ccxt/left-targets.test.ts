@@ -1,9 +1,11 @@
 // Who sets a target in his exchange's app there as a plain limit order still has that once his position is closed. For the exchange it is the same as an
 // order that is to open a short position.
+import { pause } from '@corvask/base/clock.ts';
 import { openExchange } from '@corvask/uta-broker-ccxt/opened-exchange-fixture.ts';
 import { openOkx } from '@corvask/uta-broker-ccxt/opened-okx-fixture.ts';
 import { bybitPerpetual } from '@corvask/uta-broker-ccxt/stand-ins/bybit-perpetual-fixture.ts';
 import { expect, test } from 'vitest';
+import { brokerApps } from '../broker-apps-fixture.ts';
 import { UnifiedTradingAccount } from '../../../src/domain/trading/unified-trading-account.ts';
 
 type Trade = (side: 'buy' | 'sell', coins: number, price?: string) => void;
@@ -32,6 +34,7 @@ const cases: [what: string, trades: string, isTold: boolean][] = [
   ['the same of a short position', 'sell 3, buy 3 90, buy 3', true],
   ['a short sale that was planned once a position was closed', 'buy 3, sell 3, sell 3 110', false],
   ['a sale that was to turn a position round', 'buy 3, sell 5 110, sell 3', false],
+  ['a purchase that was planned before a short sale', 'buy 3 90, sell 1', false],
 ];
 
 test.for(Object.entries(exchanges).flatMap(([exchange, open]) => cases.map((one) => [exchange, ...one, open] as const)))(
@@ -44,6 +47,39 @@ test.for(Object.entries(exchanges).flatMap(([exchange, open]) => cases.map((one)
     expect(await account.orderSync.observeExternalOrders()).toEqual({ observed: 1 });
     expect(await account.reader.getOversizedExits()).toHaveLength(isTold ? 1 : 0);
     await account.close();
+  },
+);
+
+test.for(['OKX', 'Bybit'] as const)(
+  'at %s, a stop that sells before it is found has ended a position, and what is bought after it is no exit',
+  async (name) => {
+    const app = await brokerApps[name]();
+    await using opened = app.opened;
+    const { account, clock } = opened;
+    const look = async (seconds: number) => {
+      for (let passed = 0; passed < seconds; passed += 5) {
+        await account.orderSync.sync();
+        await Promise.all([account.reader.getPositions(), account.reader.getWaitingOrders()]);
+        await pause(500, clock); // for what is under way
+        await clock.advance(4500);
+      }
+    };
+    await account.market.learnInstrument(app.nerithId);
+    account.stagePlaceOrder({ nerithId: app.nerithId, action: 'BUY', totalQuantity: '20', orderType: 'MKT', tif: 'DAY' });
+    await opened.push();
+    await look(120);
+    app.trade('buy', 10);
+    await look(15);
+    app.place('stop', 'sell', 30);
+    app.place('stop', 'buy', 20);
+    for (const price of [100, 80, 120]) {
+      app.setPrice(price);
+      await look(15);
+    }
+    await look(120);
+    expect(app.held().toNumber()).toBe(20);
+    const news = account.git.status().refused?.flatMap(({ operations }) => operations);
+    expect(news).toEqual(['10 SOL/USDT:USDT perpetual have come → No order from here has done that']);
   },
 );
 

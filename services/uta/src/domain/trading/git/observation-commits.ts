@@ -45,8 +45,8 @@ export function positionChangesCommit(words: string | undefined, changes: readon
 export interface ObservedOrder extends Pick<OpenOrder, 'contract' | 'order' | 'orderId'>, TermsFromApp {
   /** What it had filled and the ledger had booked as a difference. */
   bookedQty?: Decimal;
-  /** The position that it was to end has ended. */
-  isLeftOver?: true;
+  /** There was a position for it to end when it was placed. */
+  hadPosition?: boolean | undefined;
   /** For an order of this account whose answer was lost: what it was sent under, and its exits. */
   clientOrderId?: string;
   legs?: OrderLeg[];
@@ -97,13 +97,14 @@ export function balanceDifferenceCommit(difference: BalanceDifference): CommitCo
 /** Orders from elsewhere, or of this account whose answer was lost. From then on they are followed like any other. */
 export const observedOrdersCommit = (message: string, observed: ObservedOrder[]): CommitContent => ({
   message,
-  operations: observed.map(({ contract, order, clientOrderId, isLeftOver, endsWithPosition, movesAlong, trailsFrom, watchedPrice, tpsl }) =>
-    projectOperation({
-      action: 'observeExternalOrder',
-      contract,
-      order,
-      ...filledMembers({ clientOrderId, isLeftOver, endsWithPosition, movesAlong, trailsFrom, watchedPrice, tpsl }),
-    }),
+  operations: observed.map(
+    ({ contract, order, clientOrderId, hadPosition, endsWithPosition, movesAlong, trailsFrom, watchedPrice, tpsl }) =>
+      projectOperation({
+        action: 'observeExternalOrder',
+        contract,
+        order,
+        ...filledMembers({ clientOrderId, hadPosition, endsWithPosition, movesAlong, trailsFrom, watchedPrice, tpsl }),
+      }),
   ),
   results: observed.map(({ orderId, bookedQty, legs }) => ({
     action: 'observeExternalOrder',

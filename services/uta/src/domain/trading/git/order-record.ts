@@ -23,6 +23,8 @@ export interface OrderOrigin {
   closedQuantity?: Decimal;
   /** It was found at the broker, and did not come from here. */
   isForeign: boolean;
+  /** Of one from elsewhere whether there was a position for it to end when it was placed. Missing where that isn't known. */
+  hadPosition?: boolean | undefined;
 }
 
 export interface RefusedChange {
@@ -102,6 +104,7 @@ export const wouldExplain = (order: OrderRecord, change: Decimal | undefined): b
 /** Whether there was a position for an order to end when it went out: then it has opened none. One that only reduces never does. */
 const hadPosition = ({ origin, isExit, onlyReduces, commit, terms }: OrderRecord): boolean =>
   origin?.isClose === true ||
+  origin?.hadPosition === true ||
   onlyReduces === true ||
   (isExit === true && terms !== undefined && positionsEndedBy(terms, commit?.stateAfter.positions ?? []).length > 0);
 

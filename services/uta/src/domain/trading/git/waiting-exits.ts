@@ -55,7 +55,10 @@ export class WaitingExits {
   isExit(one: WaitingOrder, commit: GitCommit<WireOrder>, positionsBefore: readonly Position[]): boolean | undefined {
     // What brings exits of its own is an entry. Without a position, so is what waits for the market to open, wherever it stands.
     if (hasExits([], one)) return false;
-    const held = this.#heldFor(one, commit).add(this.#endedBehind(one, commit, positionsBefore));
+    const { hadPosition, isForeign } = one.record.origin ?? {};
+    if (hadPosition) return true;
+    const held =
+      hadPosition === false ? new Decimal(0) : this.#heldFor(one, commit, isForeign).add(this.#endedBehind(one, commit, positionsBefore));
     const entries = isAtMarket(one.order) ? [] : this.entriesFor(one);
     if (held.gt(0)) return !wasToTurn(one, { held, entries, commit });
     const mayBeEither = mayOpen(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
@@ -104,11 +107,11 @@ export class WaitingExits {
   }
 
   /** How much there is after a commit that an order would end. */
-  #heldFor({ contract, order }: LedgerOrder, commit: GitCommit<WireOrder>): Decimal {
+  #heldFor({ contract, order }: LedgerOrder, commit: GitCommit<WireOrder>, isForeign = false): Decimal {
     const listed = positionsEndedBy({ contract, order }, commit.stateAfter.positions).map(({ quantity }) => quantity);
     // The list of a push shows also what was closed elsewhere or has filled unheard. Without one the ledger's own count has to do, and for a stop it counts as
-    // well: a list may show a purchase later than a push waits for it.
-    const isListEnough = tellsAccount(commit) && !waitsForTrigger(order.orderType);
+    // well: a list may show a purchase later than a push waits for it. Who places one elsewhere may have traded there, which is counted some minutes later.
+    const isListEnough = tellsAccount(commit) && (isForeign || !waitsForTrigger(order.orderType));
     const counted = isListEnough ? 0 : signed(order.action, this.#orders.countedSize(contract.nerithId)).neg();
     return Decimal.max(Decimal.sum(0, ...listed), counted);
   }
