@@ -1,8 +1,8 @@
 // What is short of a coin, in perpetuals and futures, and the coins against which that stands.
 import { Decimal } from 'decimal.js';
-import { signedSize, type HeldPosition } from './holding.ts';
+import { cannotOpenPosition, signedSize, type HeldPosition, type WaitingOrder } from './holding.ts';
 import { multiplierOf } from './order-money.ts';
-import { positionsAfterFill, type ResultingOrder } from './situation.ts';
+import { positionsAfterFill, type ResultingOrder, type Situation } from './situation.ts';
 import { mayCover } from './written-options.ts';
 
 /** In coins. */
@@ -14,18 +14,27 @@ export interface CoinHedge {
   rest: Decimal;
   /** All that is short without any then. */
   bare: Decimal;
+  /** Whether other orders wait that sell short, too: they count as filled. */
+  countsWaiting: boolean;
 }
 
-export function coinHedgeBy(positions: readonly HeldPosition[], order: ResultingOrder): CoinHedge {
+const isCoin = ({ contract }: Pick<HeldPosition, 'contract'>): boolean => contract.secType === 'CRYPTO';
+const maySellShort = (one: WaitingOrder): boolean =>
+  !isCoin(one) && one.order.action === 'SELL' && one.opensPosition !== false && !cannotOpenPosition(one);
+
+export function coinHedgeBy({ positions: held = [], orders = [] }: Situation, order: ResultingOrder): CoinHedge {
   const { symbol } = order.contract;
+  const isOfCoin = (one: Pick<HeldPosition, 'contract'>) => one.contract.symbol === symbol && !mayCover(one);
+  const isItself = ({ orderId }: WaitingOrder) => orderId !== '' && orderId === order.orderId;
+  const waiting = orders.filter((one) => isOfCoin(one) && maySellShort(one) && !isItself(one));
+  const positions = waiting.reduce(positionsAfterFill, [...held]);
   const after = positionsAfterFill(positions, order);
-  const shortIn = (held: readonly HeldPosition[], besideCoins: boolean) => {
-    const group = held.filter(
-      (one) => one.contract.symbol === symbol && !mayCover(one) && (besideCoins || one.contract.secType !== 'CRYPTO'),
-    );
+  const shortIn = (all: readonly HeldPosition[], besideCoins: boolean) => {
+    const group = all.filter((one) => isOfCoin(one) && (besideCoins || !isCoin(one)));
     return Decimal.max(0, Decimal.sum(0, ...group.map((one) => signedSize(one).mul(multiplierOf(one.multiplier)).neg())));
   };
   const bare = shortIn(after, true);
   const rest = bare.sub(shortIn(positions, true));
-  return { symbol, secured: shortIn(after, false).sub(shortIn(positions, false)).sub(rest), rest, bare };
+  const secured = shortIn(after, false).sub(shortIn(positions, false)).sub(rest);
+  return { symbol, secured, rest, bare, countsWaiting: waiting.length > 0 };
 }

@@ -93,6 +93,7 @@ interface WarningTerms {
 const shortWords = {
   long: 'You hold less than this sells, so the rest',
   short: 'You are short already, and this, too,',
+  waiting: 'Other orders wait that sell short, too, so this',
   none: 'You hold none, so this',
 };
 
@@ -150,7 +151,7 @@ export function orderWarnings(warned: WarnedOperation, terms: WarningTerms): str
     opensShort(words) && shortWarning(warned, formats),
     coinHedge?.rest.gt(0) &&
       position?.contract.secType === 'CRYPTO' &&
-      `You are short ${formats.number(coinHedge.bare.toFixed())} ${coinHedge.symbol} then, with no coins against them: if the price rises, they lose.`,
+      `You are short ${formats.number(coinHedge.bare.toFixed())} ${coinHedge.symbol} ${coinHedge.countsWaiting ? 'once what waits is filled' : 'then'}, with no coins against them: if the price rises, they lose.`,
     ...(isOver ? [] : obligations).map((one) => obligationWarning(one, { ...warned, formats, now, endedOptions })),
     sharesOfSpread?.gt(0) &&
       resultingOrder &&
@@ -192,7 +193,7 @@ function openingLaterWarning(operation: WarnedOperation['operation'], orders: re
 function shortWarning({ position, hasStop, coinHedge }: WarnedOperation, { number }: NumberFormats): string {
   const loss = hasStop ? 'it loses up to its stop loss, and more if the price jumps past that.' : 'it loses, without any limit.';
   const bet = `is a bet on a falling price: if the price rises, ${loss}`;
-  if (!coinHedge?.secured.gt(0)) return `${shortWords[position?.side ?? 'none']} ${bet}`;
+  if (!coinHedge?.secured.gt(0)) return `${shortWords[position?.side ?? (coinHedge?.countsWaiting ? 'waiting' : 'none')]} ${bet}`;
   const { secured, rest, symbol } = coinHedge;
   const hedge = `This stands against ${number(secured.toFixed())} ${symbol} that you hold: what one loses, the other gains. Unless your coins back it, the exchange can still close it by itself once the price has risen.`;
   return rest.gt(0) ? `${hedge} The rest, ${number(rest.toFixed())}, ${bet}` : hedge;

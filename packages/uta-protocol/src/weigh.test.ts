@@ -476,6 +476,21 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     { held: [heldCoins(5), ...(short ? [{ ...holding(short, 'short'), contract: perpetual }] : [])] },
     line,
   ]),
+  ...(
+    [
+      [
+        'a perpetual that is sold short against the same coins',
+        placing('SELL', 3, limit(120), perpetual),
+        /^This stands against 1 SOL .* The rest, 2, is a bet/,
+      ],
+      ['coins that are sold', placing('SELL', 5, {}, coins), /^You are short 4 SOL once what waits is filled, with no coins/],
+    ] as const
+  ).map(([deed, operation, line]): [string, object[], Account, RegExp] => [
+    `${deed} while another short sale waits`,
+    [operation],
+    { held: [heldCoins(5)], orders: [waitingOrder('1', 'SELL', 4, limit(110), { contract: perpetual })] },
+    line,
+  ]),
   [
     'coins that are sold before the perpetual against them is bought back',
     [placing('SELL', 5, {}, coins), placing('BUY', 5, {}, perpetual)],

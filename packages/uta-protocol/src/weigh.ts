@@ -548,7 +548,7 @@ export class Weighing {
     const { secType, symbol } = sale.contract;
     const next = this.#operations.slice(this.#weighed.length + 1);
     const goesOn = next.some((one) => 'contract' in one && one.contract.symbol === symbol && one.contract.secType !== 'CRYPTO');
-    return secType === 'CRYPTO' && goesOn ? undefined : coinHedgeBy(positions, sale);
+    return secType === 'CRYPTO' && goesOn ? undefined : coinHedgeBy(this.#situation, sale);
   }
 
   /** Whether what is bought needs a stop as another purchase of the same commit has one. */
