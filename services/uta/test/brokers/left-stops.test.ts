@@ -102,8 +102,12 @@ test.for([
     expect(outcomesOf(account)).toEqual(expect.arrayContaining(['positionEnding', 'stopTooLate']));
     account.stagePlaceOrder({ ...exit, auxPrice: side === 'long' ? 20.2 : 179 });
     await push();
+    expect(outcomesOf(account)).toBeUndefined(); // the exchange has not listed it yet
     await passTime(opened, 2);
     expect(outcomesOf(account)).toBeUndefined();
+    await opened.restart();
+    await opened.account.broker.getPositions(); // as for a page
+    expect(outcomesOf(opened.account)).toBeUndefined();
   },
 );
 

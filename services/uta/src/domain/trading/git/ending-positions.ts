@@ -1,6 +1,6 @@
 // Positions that their exchange is about to close by itself, since the money behind them is nearly used up.
-import type { OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';
-import { decimalIfSet, endingSide } from '@corvask/uta-protocol/holding.ts';
+import type { Position } from '@corvask/uta-protocol/broker.ts';
+import { decimalIfSet, endingSide, type AnyOpenOrder } from '@corvask/uta-protocol/holding.ts';
 import { positionAtExit } from '@corvask/uta-protocol/position-at-exit.ts';
 import { isAtLiquidation, liquidationPriceOf } from '@corvask/uta-protocol/price-problem.ts';
 
@@ -8,7 +8,7 @@ export class EndingPositions {
   #all: readonly { name: string; since: string }[] = [];
 
   /** Those that no stop ends before. Once one is among them, it is until the price is twice as far away: else it would come and go. */
-  among(positions: readonly Position[], orders: readonly OpenOrder[], now: string) {
+  among(positions: readonly Position[], orders: readonly AnyOpenOrder[], now: string) {
     const all = positions.flatMap((position) => {
       const { contract, side, quantity, risk } = position;
       const name = `${contract.nerithId} ${side} ${String(risk?.['marginMode'])}`;
