@@ -18,8 +18,11 @@ export class Contract {
   tradingClass = '';
   description = '';
   conId = 0;
-  /** Of a combination, such as a roll or a spread: what it trades, each on the side for who buys it. Who sells it trades them the other way round. */
-  declare legs?: { conId: number; action: string }[];
+  /**
+   * Of a combination, such as a roll or a spread: what it trades, each on the side for who buys it. Who sells it trades them the other way round. `ratio`:
+   * how many for each, such as 100 shares beside a call.
+   */
+  declare legs?: { conId: number; action: string; ratio: number }[];
   /** Of an option on an index: nothing is delivered, and only the difference is paid. */
   declare isCashSettled?: true;
 }

@@ -57,7 +57,7 @@ export function contractOf(libraryContract: LibraryContract): Contract {
     primaryExchange: primaryExch,
     tradingClass,
     description,
-    ...(comboLegs && { legs: comboLegs.map(({ conId: leg = 0, action = '' }) => ({ conId: leg, action })) }),
+    ...(comboLegs && { legs: comboLegs.map(({ conId: leg = 0, action = '', ratio = 1 }) => ({ conId: leg, action, ratio })) }),
   });
 }
 

@@ -147,10 +147,12 @@ export function exitsBeforeOwn<O extends AnyOpenOrder>(orders: readonly O[], add
   });
 }
 
-/** On which side the order of a combination, such as a roll, trades one of its instruments. */
-function sideOfLeg({ contract: { legs }, order }: AnyOpenOrder, { conId }: InstrumentName): 'BUY' | 'SELL' | undefined {
+/** What the order of a combination, such as a roll, trades of one of its instruments. */
+function orderOfLeg({ contract: { legs }, order }: AnyOpenOrder, { conId }: InstrumentName): AnyOpenOrder['order'] | undefined {
   const leg = legs?.find((one) => one.conId === conId);
-  return leg && (leg.action === order.action ? 'BUY' : 'SELL');
+  if (!leg) return undefined;
+  const totalQuantity = unfilledQuantity(order).mul(leg.ratio);
+  return { ...order, action: leg.action === order.action ? 'BUY' : 'SELL', totalQuantity, filledQuantity: '0' };
 }
 
 /** The orders that end a position already, if the new one would end more of it than there is. Many brokers refuse that one. */
@@ -160,10 +162,11 @@ export function exitsInTheWay<O extends AnyOpenOrder>(
   position: PositionSize | null | undefined,
 ): O[] {
   if (!position || order.action !== endingSide(position)) return [];
-  const combinations = orders.filter((one) => sideOfLeg(one, contract) === order.action);
+  const combinations = orders.filter((one) => orderOfLeg(one, contract)?.action === order.action);
   const ending = [...ordersEnding(orders, { contract, action: order.action }), ...combinations];
   const isTied = (other: O) => exitGroups<GroupedOrder>([other, { order }]).length === 1;
-  return unfilledSumOfGroups([...ending, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
+  const sized = ending.map((one) => ({ ...one, order: orderOfLeg(one, contract) ?? one.order }));
+  return unfilledSumOfGroups([...sized, { order }]).gt(decimalOrZero(position.quantity)) ? ending.filter((other) => !isTied(other)) : [];
 }
 
 /** A stop, what takes the profit at a price, or a limit order. */
@@ -217,7 +220,7 @@ export function ordersInTheWayOfClose<O extends AnyOpenOrder>(
 ): O[] {
   if (position === undefined) return [];
   const end = endOf(close, position, before);
-  const combinations = orders.filter((one) => sideOfLeg(one, close.contract));
+  const combinations = orders.filter((one) => orderOfLeg(one, close.contract));
   return [...new Set([...ordersRefusing(orders, end), ...ordersOutliving(orders, end), ...combinations])];
 }
 

@@ -2612,8 +2612,8 @@ test.for([
 ] as const)('who buys written calls back at a limit beside %s is told if that would buy too many', ([, side, quantity, isTold]) => {
   const written = option('C', 90, { conId: 1 });
   const legs = [
-    { conId: 1, action: 'SELL' },
-    { conId: 2, action: 'BUY' },
+    { conId: 1, action: 'SELL', ratio: 1 },
+    { conId: 2, action: 'BUY', ratio: 1 },
   ];
   const orders = [waitingOrder('1', side, quantity, limit(1), { contract: instrument('AAPL', { secType: 'BAG', legs }) })];
   const lines = linesOf([placing('BUY', 2, limit(5), written)], readingsOf({ held: [heldOption(3, written, 'short')], orders }));
@@ -2651,6 +2651,17 @@ test.for<[what: string, cash: number, operations: object[], held: object[], isTo
     lines.filter((one) => one.includes('Your cash will not be enough for all your written puts.')),
     lines.join('\n'),
   ).toHaveLength(isTold ? 1 : 0);
+});
+
+test('who sells shares at a limit is told of a covered call that waits to be ended with them in the broker’s app', () => {
+  const shares = instrument('AAPL', { conId: 1 });
+  const legs = [
+    { conId: 1, action: 'BUY', ratio: 100 },
+    { conId: 2, action: 'SELL', ratio: 1 },
+  ];
+  const orders = [waitingOrder('1', 'SELL', 1, limit(95), { contract: instrument('AAPL', { secType: 'BAG', legs }) })];
+  const [line] = linesOf([placing('SELL', 50, limit(105), shares)], readingsOf({ held: [{ ...holding(100), contract: shares }], orders }));
+  expect(line).toMatch(/promised to other orders already, .*: Sell 1 AAPL combination/);
 });
 
 test('whoever sells all that he has reads at once what becomes of hundreds of stops and profits', () => {
