@@ -95,6 +95,8 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
   const fills: { order: OkxOrder; size: Decimal; price: Decimal; at: string }[] = [];
   /** So many looks at the balances still show what cancelled orders held. */
   const state = { hedged: false, nextId: 1001, lateLooks: 0 };
+  /** Each trade has a later time, as it would where a test lets minutes pass in no time. */
+  let lastFillMs = 0;
   const newId = () => String(state.nextId++);
 
   const instrument = (instId = '') => {
@@ -109,7 +111,8 @@ export function okxBook({ cash, feeRate, markets }: { cash: string; feeRate: str
     fills.push({ order, size: quantity, price, at: timeOf(state.nextId - 1) });
     order.avgPx = order.avgPx.mul(order.accFillSz).add(price.mul(quantity)).div(total);
     order.accFillSz = total;
-    order.fillTime = String(Date.now());
+    lastFillMs = Math.max(lastFillMs + 1, Date.now());
+    order.fillTime = String(lastFillMs);
     const wanted = order.tgtCcy === 'quote_ccy' ? total : order.sz;
     order.state = total.gte(wanted) ? 'filled' : 'partially_filled';
     const signed = order.side === 'buy' ? quantity : quantity.neg();
