@@ -1881,6 +1881,12 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
   ],
   ['a limit for them', [placing('BUY', 100)], { held: [heldOption(1, call, 'short')], percent: 25 }, /limit will/, 'missing'],
   [
+    'what he holds now, also where a part of it is ended first',
+    [placing('BUY', 5), placing('BUY', 17)],
+    { held: [holding(10, 'short')] },
+    'Position compared to this account: AAPL 10.0% → 12.0% after these orders',
+  ],
+  [
     'an option beside a stop that has no part in its size',
     [placing('BUY', 1, {}, call)],
     { held: [holding(20)], orders: [waitingOrder('1', 'SELL', 20, stop(80))], percent: 25 },

@@ -385,7 +385,7 @@ export class Weighing {
       total: totalOf(operations),
       pricesUsed: atMarket.length === 0 ? undefined : atMarket.some(({ market }) => market?.isDelayed) ? 'older' : 'now',
       cash: this.#measures && settleCash(operations, this.#measures, valueOf(positions), onceWritten(this.#situation), this.#formats),
-      shares: sharesToTell(operations, this.#readings.limits, this.#situationBefore.positions),
+      shares: sharesToTell(operations, this.#readings.limits, new WorstCourse(this.#situationBefore, this.#measures)),
       closedMarket:
         nextOpening && operations.some((one) => waits(one) && !saysThatItWaits(one.operation))
           ? `${closedMarketWords(nextOpening, this.#formats)} ${trades.every(waits) ? 'Orders' : 'Some orders'} wait until then, and can be cancelled.`
@@ -652,11 +652,8 @@ export class Weighing {
 }
 
 /** Of what the orders only make smaller, none is told. */
-function sharesToTell(
-  weighed: readonly WeighedOperation[],
-  limits: AccountReadings['limits'],
-  positions: readonly HeldPosition[] = [],
-): SymbolShare[] {
+function sharesToTell(weighed: readonly WeighedOperation[], limits: AccountReadings['limits'], before: WorstCourse): SymbolShare[] {
+  const { positions, money } = before;
   const trades = weighed.filter(({ side }) => side !== undefined);
   const setting = limits.find(({ type }) => type === 'max-position-size');
   const limit = setting && numberLimit('max-position-size', setting.options).div(100);
@@ -670,7 +667,11 @@ function sharesToTell(
     const filled = all.map(({ order }) => order).reduce(positionsAfterFill, [...positions]);
     // Each counts those before it, but for coins and perpetuals on the other side: of these the larger side is told.
     const sides = [...Map.groupBy(all, ({ order }) => mayCover(order) || order.order.action).values()];
-    const shares = sides.map((some) => ({ ...some.at(-1)!.share, before: some[0]!.share.before }));
+    const shares = sides.map((some) => {
+      const { contract, order } = some[0]!.order;
+      const worth = before.worthAfterOne(undefined, { contract, buys: order.action === 'BUY' });
+      return { ...some.at(-1)!.share, before: worth instanceof Decimal ? worth.div(money.whole) : some[0]!.share.before };
+    });
     const share = shares.reduce((largest, one) => (one.after.gt(largest.after) ? one : largest));
     return { ...share, limit, countsWritten: obliges(positions) || obliges(filled), ...(trades.length > 1 && { symbol }) };
   });
