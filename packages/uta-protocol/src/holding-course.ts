@@ -136,7 +136,8 @@ export class Holding {
   sizeAtWorst(side: Side): Decimal {
     const waiting = this.waitingOn(side);
     if (this.exits.size === 0 || waiting.units.isZero()) return this.sizeAfter(side);
-    const exits = [...this.exits];
+    const action = side === 'long' ? 'BUY' : 'SELL'; // others may be left of an earlier position
+    const exits = [...this.exits].filter(({ order }) => order.action === action);
     const toEnd = Decimal.max(0, (side === 'long' ? this.size.neg() : this.size).sub(waiting.unitsAtMarket));
     const isForAll = exits.some(({ order }) => decimalIfSet(order.totalQuantity) === undefined);
     const ended = isForAll ? toEnd : Decimal.min(toEnd, unfilledSumOfGroups(exits));
@@ -145,7 +146,7 @@ export class Holding {
 
   /** How much of it may be held, or owed. */
   most(side: Side): Decimal {
-    const size = this.sizeAfter(side);
+    const size = this.sizeAtWorst(side);
     return Decimal.max(0, side === 'long' ? size : size.neg());
   }
 }

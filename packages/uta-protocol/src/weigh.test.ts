@@ -2962,6 +2962,86 @@ test('no order of an agent leads past the limit, whatever fills of all that wait
   );
 });
 
+const ofCoin = [perpetual, coins, { ...perpetual, nerithId: 'a|ES' }];
+type SizedTrade = { id: string; isPurchase: boolean; size: number; onlyReduces: boolean };
+
+/** The larger side of what is held, in whatever order what waits is filled. */
+function largestSide(sizes: ReadonlyMap<string, number>, waiting: readonly SizedTrade[]): number {
+  const sideOf = (sign: number) => [...sizes.values()].reduce((sum, size) => sum + Math.max(0, sign * size), 0);
+  const onceFilled = waiting.map((one) =>
+    largestSide(
+      withTrade(sizes, one),
+      waiting.filter((other) => other !== one),
+    ),
+  );
+  return Math.max(sideOf(1), sideOf(-1), ...onceFilled);
+}
+
+function withTrade(sizes: ReadonlyMap<string, number>, { id, isPurchase, size, onlyReduces }: SizedTrade) {
+  const sign = isPurchase ? 1 : -1;
+  const held = sizes.get(id) ?? 0;
+  const isLimited = onlyReduces || (id === coins.nerithId && !isPurchase);
+  return new Map(sizes).set(id, held + sign * (isLimited ? Math.min(size, Math.max(0, -sign * held)) : size));
+}
+
+const bidFor = (size: number, onlyReduces: boolean) => ({ index: 0, isPurchase: true, size, onlyReduces });
+
+test('nor does one for perpetuals beside their coins, also where exits have ended a position before others fill', async () => {
+  const size = fc.integer({ min: 1, max: 6 }).map((part) => 5 * part);
+  const sized = fc.record({ index: fc.nat(2), isPurchase: fc.boolean(), size, onlyReduces: fc.boolean() });
+  await fc.assert(
+    fc.property(
+      fc.tuple(...ofCoin.map(() => fc.option(fc.record({ size, isShort: fc.boolean() })))),
+      fc.array(sized, { maxLength: 3 }),
+      sized,
+      fc.constantFrom({}, limit(100), stop(100)),
+      (positions, waiting, next, terms) => {
+        const held = positions.flatMap((one, index) => {
+          const contract = ofCoin[index]!;
+          return one ? { ...holding(one.size, one.isShort && contract !== coins ? 'short' : 'long'), contract } : [];
+        });
+        const sizes = new Map(held.map((one) => [one.contract.nerithId, signedSize(one as never as HeldPosition).toNumber()]));
+        const trades = waiting.map(({ index, ...one }) => ({
+          ...one,
+          id: ofCoin[index]!.nerithId,
+          onlyReduces: one.onlyReduces && ofCoin[index] !== coins,
+        }));
+        const orders = trades.map(({ id, isPurchase, onlyReduces, ...one }, at) => {
+          const contract = ofCoin.find(({ nerithId }) => nerithId === id);
+          return waitingOrder(String(at), isPurchase ? 'BUY' : 'SELL', one.size, limit(100), {
+            contract,
+            ...(onlyReduces && { onlyReduces }),
+          });
+        });
+        const contract = ofCoin[next.index]!;
+        const asked = placing(next.isPurchase ? 'BUY' : 'SELL', next.size, terms, contract);
+        const toEnd = (sizes.get(contract.nerithId) ?? 0) * (next.isPurchase ? -1 : 1);
+        const own = { ...next, id: contract.nerithId, onlyReduces: contract !== coins && next.size <= toEnd };
+        const isAtMarket = !('orderType' in terms);
+        const [before, after] = [
+          largestSide(sizes, trades),
+          isAtMarket ? largestSide(withTrade(sizes, own), trades) : largestSide(sizes, [...trades, own]),
+        ];
+        const [answer] = weigh([asked] as never as Operations, { ...readingsOf({ held, orders, percent: 25 }), unasked: true }).operations;
+        if (answer!.verdict.says === 'yes') expect(after).toBeLessThanOrEqual(Math.max(25, before));
+        else expect(after).toBeGreaterThan(25);
+      },
+    ),
+    {
+      numRuns: Number(process.env['LIMIT_STEPS'] ?? 1000),
+      examples: [
+        [
+          [{ size: 25, isShort: true }, { size: 25, isShort: false }, null],
+          [bidFor(20, false), bidFor(20, true)],
+          bidFor(5, false), // the last exit that the order from before needs, to open a position beside the coins
+          limit(100),
+        ],
+        [[{ size: 20, isShort: true }, null, null], [{ ...bidFor(20, true), isPurchase: false }], bidFor(25, false), limit(100)], // a stop that is left
+      ],
+    },
+  );
+});
+
 const lastDays = ['20300118', '20300215'] as const;
 const optionTrade = fc.record({
   index: fc.nat(4),
