@@ -27,10 +27,10 @@ import { multiplierOf } from './order-money.ts';
 import { unclosableRestNote, withSharesOfReader } from './order-steps.ts';
 import { opensShort, ordersSentence } from './order-words.ts';
 import { liquidationBeforeStop, priceProblem, pricesNow } from './price-problem.ts';
-import type { WeighedOperation } from './weighed-operation.ts';
+import type { OperationFacts, WeighedOperation } from './weighed-operation.ts';
 import { countsAsFilled } from './worst-course.ts';
 
-interface WarnedOperation extends Omit<WeighedOperation, 'isTooLate' | 'goesOut' | 'warnings'> {
+interface WarnedOperation extends OperationFacts {
   /** What it closes, also where it is written as an order. */
   close: { quantity?: string } | undefined;
   /** Those that go on once the position is gone, and would open it anew. */

@@ -33,3 +33,6 @@ export interface WeighedOperation extends OrderMoney {
   goesOut: boolean;
   warnings: string[];
 }
+
+/** What its warnings, and whether it goes out, follow from. */
+export type OperationFacts = Omit<WeighedOperation, 'isTooLate' | 'goesOut' | 'warnings'>;
