@@ -182,10 +182,7 @@ function isTooLittleForPuts({ surely, currency }: Purse, held: readonly HeldPosi
   return cost.gt(0) && cost.gt(surely);
 }
 
-const tradesInCash = (weighed: readonly WeighedOperation[]) =>
-  tradesToCount(withoutRefused(weighed).filter(({ side, waitsForPrice }) => side === 'BUY' || !waitsForPrice));
-
-/** The same once operations are carried out. False where the cash isn't known. */
+/** Whether that is so once operations are carried out. False where the cash isn't known. */
 export function leaveTooLittleForPuts(
   weighed: readonly WeighedOperation[],
   measures: Measures,
@@ -229,6 +226,10 @@ export function settleCash(
     purchase.warnings.push(tooLittleForPutsText);
   return purse;
 }
+
+/** Those that change the cash. What a sale would bring that waits for its price doesn't count. */
+const tradesInCash = (weighed: readonly WeighedOperation[]) =>
+  tradesToCount(withoutRefused(weighed).filter(({ side, waitsForPrice }) => side === 'BUY' || !waitsForPrice));
 
 /** What pays for an order, or gets what it brings: the account's cash, or for a coin that is traded for euros or for another coin, what is held of that. */
 export function purseFor(

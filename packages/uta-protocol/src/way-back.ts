@@ -1,3 +1,4 @@
+// What the orders on one way of the price find once it has been on the other way and turns.
 import { Decimal } from 'decimal.js';
 import type { Turn } from './way-of-price.ts';
 
@@ -23,8 +24,8 @@ const together = (one: Part, next: Part): Part => ({
 });
 
 /**
- * What a price comes to once it has turned, while more and more of that has ended before. A tree with its root at 1 keeps what neighbours do together: so it
- * costs little to ask again after each order, also beside hundreds of them.
+ * The price may turn after each order on its way there, and has ended more of those on the way back by then. To ask anew each time costs little, also beside
+ * hundreds of them: a tree keeps what neighbours do together. Its root is at 1, and below each part at n are those at 2n and 2n + 1.
  */
 export class WayBack<O> {
   readonly #turns: readonly Turn<O>[];
@@ -47,16 +48,17 @@ export class WayBack<O> {
     while ((at >>= 1) > 0) this.#parts[at] = together(this.#parts[2 * at]!, this.#parts[2 * at + 1]!);
   }
 
+  /** It has ended before the price turns, or with its position. */
   end(one: O): void {
     const place = this.#places.get(one);
     if (place !== undefined) this.#put(place, nothing);
   }
 
-  /** The exits that are for more than they find where the price turns while so much is left. Each is told once. */
-  findTooLarge(whole: Decimal): O[] {
+  /** The exits that are for more than they find where the price turns with so much of the position left. Each is given once. */
+  findTooLarge(leftAtTurn: Decimal): O[] {
     const tooLarge: O[] = [];
-    while (whole.lt(this.#parts[1]!.needs)) {
-      let [at, left] = [1, whole];
+    while (leftAtTurn.lt(this.#parts[1]!.needs)) {
+      let [at, left] = [1, leftAtTurn];
       while (2 * at < this.#parts.length) {
         at *= 2;
         const first = this.#parts[at]!;
