@@ -14,7 +14,6 @@ import {
   isCombination,
   isWorking,
   signedSize,
-  sizeToEnd,
 } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, OperationResult, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
@@ -318,15 +317,15 @@ export class OrderSync {
     return new Map(ofPerpetuals.map((open) => [open, this.#hadPosition(open, positions, traded?.get(open.orderId))]));
   }
 
-  /** `traded` is what was bought since then. Nothing where it isn't known, as for an order for more than there was. */
+  /** `traded` is what was bought since then. Undefined where the answer isn't known, as for an order that is for more than there was. */
   #hadPosition(open: OpenOrder, positions: readonly Position[], traded: Decimal | undefined): boolean | undefined {
     const { contract, order } = open;
     if (cannotOpenPosition(open)) return true;
     const [position, another] = positions.filter((one) => one.contract.nerithId === contract.nerithId);
     const change = traded ?? (isWorking(open) ? undefined : signed(order.action, decimalOrZero(order.filledQuantity))); // one that has ended has just traded
     if (change === undefined || another) return undefined;
-    const toEnd = sizeToEnd({ side: 'long', quantity: signedSize(position).sub(change) }, order);
-    if (toEnd.gt(0)) return toEnd.gte(decimalOrZero(order.totalQuantity)) || undefined;
+    const toEnd = signed(order.action, signedSize(position).sub(change)).neg();
+    if (toEnd.gt(0)) return toEnd.gte(decimalOrZero(order.totalQuantity)) ? true : undefined;
     // It may be to end what another order has opened that waited then.
     const { terms, origin } = this.#options.git.lastFilledOrder(contract.nerithId ?? '') ?? {};
     return terms && !isAtMarket(terms.order) && origin?.side !== order.action ? undefined : false;

@@ -520,7 +520,7 @@ test('a reject records the reason and sends nothing', async () => {
   });
 });
 
-test('the status tells the refusals of two days, also of an order taken before, and those of the last commit for as long as it is the last', async () => {
+test('the status tells the refusals since the last trading day, also of an order taken before, and those of the last commit for as long as it is the last', async () => {
   const clock = manualClock();
   const answers = [
     { success: true, orderId: 'late', orderState: { status: 'Submitted' } },

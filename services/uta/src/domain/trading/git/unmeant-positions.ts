@@ -14,9 +14,9 @@ export interface UnmeantPosition {
   commit: GitCommit<WireOrder>;
   index: number;
   contract: Partial<Contract>;
-  /** What has opened it: a sale has for a short one. */
+  /** Of the trade that has opened it. */
   side: Side | undefined;
-  /** The order that has. Missing where that was an option. */
+  /** The order that has opened it. Missing where that was an option. */
   order?: OrderRecord;
 }
 
@@ -24,7 +24,7 @@ export class UnmeantPositions {
   readonly #orders: LedgerOrders;
   /** Until they are gone, or their owner has traded them since. */
   #all: UnmeantPosition[] = [];
-  /** Those that have ended: brokers tell the price of some later. */
+  /** Each counts once: brokers tell the price of some fills later, as one more piece of news. */
   readonly #endedExits = new WeakSet<OrderRecord>();
 
   constructor(orders: LedgerOrders) {

@@ -63,7 +63,7 @@ export class WaitingExits {
     if (held.gt(0)) return !wasToTurn(one, { held, entries, commit });
     const mayBeEither = mayOpen(one) && entries.length > 0 && !entries.some(({ order }) => isAtMarket(order));
     // The position that an order from elsewhere has come with is told by the next commit that reads the account.
-    const isUntold = commit.repeatsState && one.record.origin?.isForeign;
+    const isUntold = commit.repeatsState && isForeign;
     return mayBeEither || isUntold ? undefined : entries.length > 0 || this.#hasEntryFilled(one, commit);
   }
 
