@@ -38,7 +38,7 @@ import { toWire } from './wire-order.ts';
 /** An operation inside the trading service, or as it leaves it. */
 export type WordedOperation = Operation<WireOrder> | JsonForm<Operation>;
 type Placement = Extract<WordedOperation, { action: 'placeOrder' }>;
-export type WordedOrder = Pick<Placement, 'contract' | 'order'> & Partial<Pick<Placement, 'tpsl'>>;
+type WordedOrder = Pick<Placement, 'contract' | 'order'> & Partial<Pick<Placement, 'tpsl'>>;
 
 type WordedBrokerOrder = WordedOrder & Omit<AnyOpenOrder, 'contract' | 'order'> & { orderState?: { status: string } };
 

@@ -17,7 +17,7 @@ import { amountOf } from './order-money.ts';
 import { operationWords, orderSentence, sentenceOf, shortOperationName } from './order-words.ts';
 
 /** Whether an operation was refused by the ledger itself, so that it never went out. */
-export const isRefusedByLedger = (error: string): boolean => error.startsWith('Not sent');
+const isRefusedByLedger = (error: string): boolean => error.startsWith('Not sent');
 /** Whether an operation never went out, since a person, an agent, the ledger or a limit has kept it back. */
 export const wasKeptBack = ({ status, error = '' }: Pick<OperationResult, 'status' | 'error'>): boolean =>
   status === 'user-rejected' || status === 'withdrawn' || isRefusedByLedger(error) || error.startsWith('[guard:');
