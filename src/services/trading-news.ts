@@ -34,7 +34,7 @@ export interface TradingNewsOptions {
   clock: Pick<Clock, 'now'>;
 }
 
-/** The trading service has watched most of these for a minute or more before it tells them, and their owner may lose more with each further one. */
+/** The trading service has mostly watched these for a minute or more before it tells them, and each further minute may cost their owner more. */
 const watchedOutcomes: RefusalReport['outcome'][] = [
   'positionChanged',
   'positionEnding',

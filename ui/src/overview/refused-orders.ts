@@ -13,11 +13,11 @@ interface RefusedOrders extends WaitingLine, Pick<RefusalReport, 'hash'> {
 
 const dayMs = 24 * 60 * 60_000;
 
-/** The owner may want it so that a stop has ended, as one that he has cancelled in his broker's app: after a day only the unread report tells of it. */
 const isLasting = ({ outcome = 'refused', isNews, timestamp }: RefusalReport, now: number): boolean => {
   if (outcome === 'unknown') return !isNews;
-  const hasHappened = isNews && /^stop(?:Ended|Reduced)$/.test(outcome);
-  return /^(?:stop|cover|turnedOver|soldByOption|positionEnding)/.test(outcome) && !(hasHappened && Date.parse(timestamp) <= now - dayMs);
+  // The owner may want it so, as with a stop that he has cancelled in his broker's app: after a day only the unread report tells of it.
+  if (isNews && /^stop(?:Ended|Reduced)$/.test(outcome)) return Date.parse(timestamp) > now - dayMs;
+  return /^(?:stop|cover|turnedOver|soldByOption|positionEnding)/.test(outcome);
 };
 
 /**
@@ -48,8 +48,8 @@ export const refusedOrders = (wallets: readonly WaitingWallet[], now: number): R
   });
 
 /**
- * Positions without a stop that works, written options without cover, and orders of which nobody knows whether they went out. Also those that trading itself
- * has cut off: most pages have no card of them.
+ * Positions without a stop that works, that nobody wanted, or that are about to be liquidated, written options without cover, and orders of which nobody
+ * knows whether they went out. Also those that trading itself has cut off: most pages have no card of them.
  */
 export const lastingTroubles = (wallets: readonly WaitingWallet[], now: number): Trouble[] =>
   refusedOrders(wallets.map(withoutCutOff), now)

@@ -96,9 +96,9 @@ interface HoldingsProps {
 /** An exchange may keep two positions in one perpetual: on margins of their own, or a long and a short one. */
 const idOf = ({ contract, side, risk }: JsonPosition) => [contract.nerithId ?? contract.localSymbol, side, risk?.['marginMode']].join(' ');
 
-/** The one currency in which all is told, where there is only one, or else what they are worth. */
+/** The currency of all of them, where they have only one, or else what each is worth. */
 export function useCurrencies(positions: readonly JsonPosition[], worth: { baseCurrency: string } | undefined) {
-  const currencies = new Set([...positions, ...(worth ? [{ currency: worth.baseCurrency }] : [])].map(({ currency }) => currency));
+  const currencies = new Set([...positions.map(({ currency }) => currency), ...(worth ? [worth.baseCurrency] : [])]);
   const [only = ''] = currencies.size === 1 ? currencies : [];
   const { data: rates } = useRates(only === '' ? [...currencies].filter(needsRate).toSorted().join() : '');
   return { only, rates };
