@@ -241,32 +241,24 @@ const plans: [what: string, ends: [first: number, second: number], plan: Plan][]
       await setPrice(first, 89);
     },
   ],
-  [
-    'a half is to be sold, and the rest to have another stop, where that of all has sold it by then',
+  ...(
+    [
+      ['long', 'BUY', 'SELL', -1],
+      ['short', 'SELL', 'BUY', 1],
+    ] as const
+  ).map(([side, entry, exit, loss]): (typeof plans)[number] => [
+    `a half of a ${side} position is to be closed, and the rest to have another stop, where that of all has ended it by then`,
     [0, 0],
     async (agent, { first, setPrice, sizeOf }) => {
-      await agent.place('BUY', first, 100).send();
-      await agent.place('SELL', first, 100, stop(95)).send();
-      agent.close(first, 50).place('SELL', first, 50, stop(85));
-      await setPrice(first, 94);
+      await agent.place(entry, first, 100).send();
+      await agent.place(exit, first, 100, stop(100 + 5 * loss)).send();
+      agent.close(first, 50).place(exit, first, 50, stop(100 + 15 * loss));
+      await setPrice(first, 100 + 6 * loss);
       expect(await sizeOf(first)).toBe(0);
       expect(await agent.refusals()).toHaveLength(2);
-      await setPrice(first, 80);
+      await setPrice(first, 100 + 20 * loss);
     },
-  ],
-  [
-    'a half of a short position is to be bought back, and the rest to have another stop, where that of all has bought it by then',
-    [0, 0],
-    async (agent, { first, setPrice, sizeOf }) => {
-      await agent.place('SELL', first, 100).send();
-      await agent.place('BUY', first, 100, stop(105)).send();
-      agent.close(first, 50).place('BUY', first, 50, stop(115));
-      await setPrice(first, 106);
-      expect(await sizeOf(first)).toBe(0);
-      expect(await agent.refusals()).toHaveLength(2);
-      await setPrice(first, 120);
-    },
-  ],
+  ]),
 ];
 
 const optionPlans: typeof plans = [
