@@ -28,13 +28,15 @@ export function coinHedgeBy({ positions: held = [], orders = [] }: Situation, or
   const isItself = ({ orderId }: WaitingOrder) => orderId !== '' && orderId === order.orderId;
   const waiting = orders.filter((one) => isOfCoin(one) && maySellShort(one) && !isItself(one));
   const positions = waiting.reduce(positionsAfterFill, [...held]);
-  const after = positionsAfterFill(positions, order);
-  const shortIn = (all: readonly HeldPosition[], besideCoins: boolean) => {
-    const group = all.filter((one) => isOfCoin(one) && (besideCoins || !isCoin(one)));
-    return Decimal.max(0, Decimal.sum(0, ...group.map((one) => signedSize(one).mul(multiplierOf(one.multiplier)).neg())));
+  const shortIn = (all: readonly HeldPosition[]) => {
+    const ofCoin = all.filter(isOfCoin);
+    return { whole: owedOf(ofCoin.filter((one) => !isCoin(one))), bare: owedOf(ofCoin) };
   };
-  const bare = shortIn(after, true);
-  const rest = bare.sub(shortIn(positions, true));
-  const secured = shortIn(after, false).sub(shortIn(positions, false)).sub(rest);
-  return { symbol, secured, rest, bare, countsWaiting: waiting.length > 0 };
+  const [before, after] = [shortIn(positions), shortIn(positionsAfterFill(positions, order))];
+  const rest = after.bare.sub(before.bare);
+  return { symbol, secured: after.whole.sub(before.whole).sub(rest), rest, bare: after.bare, countsWaiting: waiting.length > 0 };
 }
+
+/** How much is owed once all of these are set against each other. */
+const owedOf = (held: readonly HeldPosition[]): Decimal =>
+  Decimal.max(0, Decimal.sum(0, ...held.map((one) => signedSize(one).mul(multiplierOf(one.multiplier)))).neg());

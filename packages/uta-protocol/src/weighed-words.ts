@@ -11,7 +11,8 @@ import { plainFormats, type NumberFormats } from './number-formats.ts';
 import { capitalize, inOneLine, quoted } from './one-line.ts';
 import type { OrderTotal } from './order-sums.ts';
 import { ordersSentence, shortOperationName } from './order-words.ts';
-import type { SymbolShare, Weighed } from './weigh.ts';
+import type { SymbolShare } from './symbol-shares.ts';
+import type { Weighed } from './weigh.ts';
 import type { WeighedOperation } from './weighed-operation.ts';
 
 /** What could not be read, and what that may lead to. */
