@@ -197,12 +197,13 @@ export function ibkrBook({ cash, onChange }: { cash: string; onChange: (order: G
   function endOrder(order: GatewayBookOrder, status: 'Filled' | 'Cancelled'): void {
     order.status = status;
     onChange(order);
-    for (const other of orders.filter(isOpen)) {
-      if (other === order || other.clientId !== order.clientId) continue;
+    for (const other of orders) {
+      if (!isOpen(other) || other === order || other.clientId !== order.clientId) continue;
       const isSibling = order.parent !== 0 && other.parent === order.parent;
       const isOrphan = other.parent === order.number && status === 'Cancelled';
       const isTied = order.ocaGroup !== '' && other.ocaGroup === order.ocaGroup;
-      if (isOrphan || (status === 'Filled' && (isSibling || isTied))) endOrder(other, 'Cancelled');
+      // That an exit which is cancelled ends its twin is only remembered.
+      if (isOrphan || isSibling || (status === 'Filled' && isTied)) endOrder(other, 'Cancelled');
     }
     if (status === 'Filled') match();
   }

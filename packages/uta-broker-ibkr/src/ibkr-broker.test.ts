@@ -228,6 +228,18 @@ describe('exits', () => {
     expect(await broker.getOpenOrders?.()).toEqual([]);
   });
 
+  test('are told as ending together, and do so, once the order has filled', async () => {
+    await using opened = await open();
+    const { broker, place } = opened;
+    const [profit = '', stop = ''] = (await place(apple, 'BUY', 'MKT', { totalQuantity: '10' }, {}, exits)).legs!.map((leg) => leg.orderId);
+    expect(await broker.getOpenOrders?.()).toMatchObject([
+      { orderId: profit, cancelledWith: [stop] },
+      { orderId: stop, cancelledWith: [profit] },
+    ]);
+    await broker.cancelOrder(profit);
+    expect(await broker.getOpenOrders?.()).toEqual([]);
+  });
+
   test.for(['-s', '-stopLoss', '-stopLos'])('are found by references that end in "%s"', async (ending) => {
     await using opened = await open();
     const { gateway, broker } = opened;

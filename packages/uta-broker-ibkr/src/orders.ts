@@ -69,6 +69,13 @@ const isSentAs =
 const isChildOf = ({ libraryOrder: { parentId, clientId } }: GatewayOrder, { libraryOrder: other }: GatewayOrder): boolean =>
   Boolean(parentId) && other.orderId === parentId && other.clientId === clientId;
 
+/** Whether two orders have come with the same one: what ends one of them, also its cancellation, ends the other (only remembered). */
+const areTwins = (one: GatewayOrder, other: GatewayOrder): boolean =>
+  one !== other &&
+  Boolean(one.libraryOrder.parentId) &&
+  one.libraryOrder.parentId === other.libraryOrder.parentId &&
+  one.libraryOrder.clientId === other.libraryOrder.clientId;
+
 /** A child may as well buy more, or something else: that one opens a position of its own. */
 const isExitFor = (child: GatewayOrder, entry: GatewayOrder): boolean =>
   isChildOf(child, entry) &&
@@ -379,8 +386,13 @@ export function ibkrOrders(link: GatewayLink, instruments: InstrumentCatalog, cl
     return Promise.all(
       working.map(async (order) => {
         const entry = open.find((other) => isExitFor(order, other));
-        const ending = entry && { endsWithPosition: true as const, attachedTo: idOf(entry), cancelledWith: [idOf(entry)] };
-        return { ...(await instruments.orderInQuotedUnit(toOpenOrder(order))), ...ending };
+        const ending = entry && { endsWithPosition: true as const, attachedTo: idOf(entry) };
+        const cancelledWith = open.filter((other) => other === entry || areTwins(other, order)).map(idOf);
+        return {
+          ...(await instruments.orderInQuotedUnit(toOpenOrder(order))),
+          ...ending,
+          ...(cancelledWith.length > 0 && { cancelledWith }),
+        };
       }),
     );
   }

@@ -3,6 +3,7 @@
 import { pause } from '@corvask/base/clock.ts';
 import type { OpenOrder } from '@corvask/uta-protocol/broker.ts';
 import { isStop, unfilledSumOfGroups, type SizedOrder } from '@corvask/uta-protocol/exits.ts';
+import { isCancelledWith } from '@corvask/uta-protocol/holding.ts';
 import { opensBesides } from '@corvask/uta-protocol/order-words.ts';
 import * as fc from 'fast-check';
 import { expect, test } from 'vitest';
@@ -85,15 +86,26 @@ const guardedIn = (orders: readonly OpenOrder[], side: Side, held: number): numb
     unfilledSumOfGroups(orders.filter((one) => one.order.action === sides[side].exit && isStop(one) && !one.attachedTo)).toNumber(),
   );
 
-/** Does what the page says: what can't be made smaller is cancelled, and placed anew. */
+/** Does what the page says: what can't be made smaller is cancelled, and placed anew, as is the stop that ends with what he cancels. */
 async function obey(venue: Venue, exits: readonly SizedOrder<OpenOrder>[]): Promise<void> {
   const { account, nerithId } = venue;
+  const waiting = await account.reader.getWaitingOrders();
+  const placedAnew = new Set<string>();
   for (const { order: open, totalQuantity, isToPlaceAnew } of exits) {
     const { orderId, keepsQuantity, order, tpsl } = open;
+    if (placedAnew.has(orderId)) continue;
     const isPlacedAnew = totalQuantity !== '0' && (isToPlaceAnew || keepsQuantity);
     if (totalQuantity === '0' || isPlacedAnew) account.stageCancelOrder({ orderId });
     else account.stageModifyOrder({ orderId, totalQuantity });
     await send(venue);
+    for (const stop of totalQuantity === '0' ? waiting.filter((one) => isStop(one) && isCancelledWith(one, orderId)) : []) {
+      placedAnew.add(stop.orderId);
+      const size = exits.find((one) => one.order.orderId === stop.orderId)?.totalQuantity ?? stop.order.totalQuantity.toFixed();
+      if (size === '0') continue;
+      const terms = { orderType: 'STP', auxPrice: stop.order.auxPrice.toFixed(), totalQuantity: size };
+      account.stagePlaceOrder({ nerithId, action: stop.order.action, tif: 'GTC', ...terms });
+      await send(venue);
+    }
     if (!isPlacedAnew) continue;
     const price = (order.orderType === 'LMT' ? order.lmtPrice : order.auxPrice).toFixed();
     const profit = isStop(open) ? tpsl?.takeProfit?.price : price;

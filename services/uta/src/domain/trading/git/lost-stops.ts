@@ -13,7 +13,7 @@ import { idleOrders } from './idle-orders.ts';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { isOwnersDecision } from './observation-commits.ts';
 import { isAccepted } from './operation-result.ts';
-import { newestOf, statusOf, type OrderRecord } from './order-record.ts';
+import { cancellationOf, newestOf, statusOf, type OrderRecord } from './order-record.ts';
 import { renamedShares } from './renamed-shares.ts';
 
 /** One of an unknown type may have been a stop. */
@@ -225,7 +225,7 @@ export class LostStops {
 
   /** Where the answer to a cancellation was lost, its commit has lost the stop, and not the one that hears of it later. */
   #noteLoss(order: OrderRecord, toldBy: GitCommit<WireOrder>, shrunkBy?: Decimal): void {
-    const { cancelledBy = toldBy } = order;
+    const cancelledBy = cancellationOf(order) ?? toldBy;
     const isUnanswered = ({ status }: OperationResult, index: number) =>
       status === 'unknown' && this.#orders.orderNamedBy(cancelledBy, index) === order;
     const commit = cancelledBy.results.some(isUnanswered) ? cancelledBy : toldBy;

@@ -153,6 +153,9 @@ export function clientOrderIdOf(order: OrderRecord | undefined): string | undefi
   return operation && 'clientOrderId' in operation ? operation.clientOrderId : undefined;
 }
 
+/** Whether an order has ended since another one was seen waiting last: the two may have ended together. */
+export const hasEndedSinceSeen = ({ endedAt = 0 }: OrderRecord, { waitedUntil }: OrderRecord): boolean => endedAt > waitedUntil;
+
 export const statusOf = ({ result }: OrderRecord): OperationStatus => result?.status ?? 'submitted';
 
 /** The history and the words of the log have it from here. */
@@ -186,9 +189,13 @@ export function endedWithOption({ terms, endedIn }: OrderRecord): boolean {
 /** "20300131", of a time as we or a gateway write it. */
 const dayOf = (time: string): string => time.replaceAll('-', '').slice(0, 8);
 
+/** The commit with which an order was cancelled from here. Many brokers end the exits of an entry together, and a cancellation names only one. */
+export const cancellationOf = (order: OrderRecord): GitCommit<WireOrder> | undefined =>
+  order.cancelledBy ?? order.entry?.exits?.find((other) => other.cancelledBy && hasEndedSinceSeen(other, order))?.cancelledBy;
+
 /** Whether an order was cancelled, and not from here: a broker ends also those without an end of their own, such as after 90 days or a split. */
-export const wasEndedAtBroker = ({ result, cancelledBy, replacedBy }: OrderRecord): boolean =>
-  result?.status === 'cancelled' && result.action === 'syncOrders' && !cancelledBy && !replacedBy;
+export const wasEndedAtBroker = (order: OrderRecord): boolean =>
+  order.result?.status === 'cancelled' && order.result.action === 'syncOrders' && !order.replacedBy && !cancellationOf(order);
 
 /** Whether news takes back what an order has filled. It stays so: a paper account knows nothing of orders from before its start. */
 export const forgetsFill = (known: OperationResult | undefined, news: Pick<OperationResult, 'status' | 'filledQty'>): boolean =>
