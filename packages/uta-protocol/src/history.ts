@@ -64,7 +64,10 @@ export interface OrderEnding {
   isMissed?: true;
   /** It was changed, and the venue has put a new order in its place. */
   isReplaced?: true;
-  /** The broker has forgotten it. What is held tells how it has ended, unless as much was traded in the broker's app. */
+  /**
+   * The broker has forgotten it. What is held tells how it has ended, unless as much was traded in the broker's app. With the status "unknown": as much is held
+   * as before, and another order may have undone what this one has traded.
+   */
   isLikely?: true;
 }
 

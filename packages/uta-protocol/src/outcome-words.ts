@@ -72,10 +72,15 @@ export function outcomeWords(
     case 'withdrawn':
       return 'withdrawn by the agent before it was sent';
     case 'unknown':
-      if (result.isExpired) return 'it has ended with its option, unless it was carried out before'; // nobody can place it again
+      // Nobody can place it again.
+      if (result.isExpired)
+        return `${fill ? `filled ${fill}, and the rest` : 'it'} has ended with its option, unless it was carried out before`;
       break;
   }
-  return 'outcome unknown: it may have been carried out, so look at the broker before it is placed again';
+  const unknown = fill ? `filled ${fill}, and the outcome of the rest is unknown` : 'outcome unknown';
+  if (result.isLikely)
+    return `${unknown}: as much is held as before, so nothing was traded, or it was traded back, as by a stop. Look at the broker before it is placed again`;
+  return `${unknown}: it may have been carried out, so look at the broker before it is placed again`;
 }
 
 /** What the owner reads of an operation that was decided on, on his page and in his chats. */
@@ -265,8 +270,7 @@ function fateReport(
       break;
   }
   if (isTrade && orderId !== undefined) {
-    const text = `It may have been carried out: look at what you hold before you place it again. ${whole}`;
-    return { kind: 'unknown', title: 'The order has ended, and the broker doesn’t tell how', text };
+    return { kind: 'unknown', title: 'The order has ended, and the broker doesn’t tell how', text: `${titleNow}. ${whole}` };
   }
   if (isStopBack) {
     return { kind: 'unknown', title: 'Nobody knows yet whether the stop is back', text: `The broker’s answer was lost. ${placeAnew}` };

@@ -26,7 +26,7 @@ import { partFillOf, signed, untoldQuantity } from './git/fills.ts';
 import { isStop } from './git/lost-stops.ts';
 import { observedOrdersCommit, unnamedOrdersCommits, type CommitContent } from './git/observation-commits.ts';
 import { mayHaveUncountedFillMs } from './git/order-register.ts';
-import { mayHaveUnnamedOrder } from './git/order-record.ts';
+import { hasEndedSinceSeen, mayHaveUnnamedOrder, statusOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
@@ -249,18 +249,19 @@ export class OrderSync {
     const stateAfter = await this.#readState(told);
     // A push may have told of some in the meantime.
     const pending = new Set(git.getPendingOrderIds().map(({ orderId }) => orderId));
-    const statusOf = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.orders.endedOrder(orderId)?.result?.status);
+    const statusNow = (orderId: string) => (pending.has(orderId) ? 'submitted' : git.orders.endedOrder(orderId)?.result?.status);
     const news = this.#withKnownEnds(updates, told, stateAfter.positions).filter(
       // A stop that has made way for a sale would be missed for as long as the broker takes for that.
       ({ orderId, previousStatus, currentStatus }) =>
-        statusOf(orderId) === previousStatus && !(['cancelled', 'submitted'].includes(currentStatus) && git.isChanging(orderId)),
+        statusNow(orderId) === previousStatus && !(['cancelled', 'submitted'].includes(currentStatus) && git.isChanging(orderId)),
     );
     return news.length === 0 ? noUpdates() : git.sync(news, stateAfter);
   }
 
   /**
    * Brokers forget orders overnight. What nothing else explains of the change of its position tells how one has ended of which nothing is told: without another
-   * fill where that is nothing, and filled where it is as much as the order was for. Two of which one buys and one sells may both have filled.
+   * fill where that is nothing, and filled where it is as much as the order was for. Two of which one buys and one sells may both have filled, as an order and its
+   * exit, though the end of one of them is recorded earlier.
    */
   #withKnownEnds(updates: readonly OrderStatusUpdate[], told: readonly OpenOrder[], positions: readonly Position[]): OrderStatusUpdate[] {
     const { orders, positionBook } = this.#options.git;
@@ -273,16 +274,25 @@ export class OrderSync {
       const filled = newFills.flatMap(({ nerithId, size }) => (nerithId === contract.nerithId ? size : []));
       return positionBook.driftOf(contract, positions)?.sub(Decimal.sum(0, ...filled));
     };
+    const toldIds = new Set(told.map(({ orderId }) => orderId));
+    /** Whether another order may have traded the opposite since this one was seen waiting. */
+    const mayBeUndone = (order: OrderRecord) =>
+      [...orders.waitingOrders().filter(({ ref }) => !toldIds.has(ref.orderId)), ...orders.endedOrders].some(
+        (one) =>
+          one.origin?.contract.nerithId === order.origin?.contract.nerithId &&
+          one.origin?.side !== order.origin?.side &&
+          (statusOf(one) === 'submitted' || (statusOf(one) === 'unknown' && hasEndedSinceSeen(one, order))),
+      );
     return updates.map((update) => {
       const order = untold.find(({ ref }) => ref.orderId === update.orderId);
-      const { contract, side } = order?.origin ?? {};
+      const { contract } = order?.origin ?? {};
       const isSince = order !== undefined && order.timestamp > (positionBook.storedAt ?? '');
       if (!isSince || !contract) return update;
       const change = unexplainedChange(contract);
       const others = untold.filter((one) => one !== order && one.origin?.contract.nerithId === contract.nerithId);
       // Of an option that is over nothing is left, whatever was traded before.
-      if (change?.isZero() && !hasExpired(contract, this.#options.clock.now()) && !others.some(({ origin }) => origin?.side !== side)) {
-        return { ...update, currentStatus: 'cancelled', ...partFillOf(order), isLikely: true };
+      if (change?.isZero() && !hasExpired(contract, this.#options.clock.now())) {
+        return { ...update, ...(!mayBeUndone(order) && { currentStatus: 'cancelled' }), ...partFillOf(order), isLikely: true };
       }
       const hasFilled = others.length === 0 && this.#updateFinder.hasProbablyFilled(order, change);
       if (!hasFilled || this.#mayBeByOption(contract, positions, unexplainedChange)) return update;

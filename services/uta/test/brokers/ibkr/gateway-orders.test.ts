@@ -440,6 +440,39 @@ test('an order that has filled while this computer was off is told as most likel
 });
 
 test.for([
+  ['', 'DAY', /^Buy 3 AAPL .* → outcome unknown: as much is held as before/],
+  ['', 'GTC', /^Buy 3 AAPL .* → outcome unknown: as much is held as before/],
+  [', but for a part that was seen before', 'DAY', /^Buy 3 AAPL .* → filled 1 at 80, and the outcome of the rest is unknown/],
+] as const)(
+  'of an order that has gone with its exits over night nobody knows whether it was bought and sold again%s (%s)',
+  async ([part, tif, told]) => {
+    await using opened = await openAtGateway();
+    const { gateway, clock, push } = opened;
+    const buy = (terms: object) => opened.account.stagePlaceOrder({ nerithId: shareId, action: 'BUY', ...terms });
+    buy({ orderType: 'MKT', totalQuantity: '1' });
+    await push();
+    await lookForMinutes(opened);
+    buy({ orderType: 'LMT', lmtPrice: '80', totalQuantity: '3', tif, stopLoss: { price: '70' }, takeProfit: { price: '95' } });
+    const { orderId = '' } = (await push()).submitted[0]!;
+    if (part) gateway.fill(Number.parseInt(orderId), 1);
+    await lookForMinutes(opened, 1, 10_000);
+    await opened.restart(() => {
+      gateway.orders.splice(0);
+      gateway.book.positions.set(265598, { size: new Decimal(1), cost: new Decimal(100) });
+    });
+    await clock.advance(2 * 86_400_000);
+    await lookForMinutes(opened, 8);
+    const { git } = opened.account;
+    expect(git.orderHistory()[0]).toMatchObject({ status: 'unknown', ...(part && { filledQty: '1', avgFillPrice: '80' }) });
+    const lines = git.log().flatMap(({ operations }) => operations.map(({ change }) => change));
+    expect(lines).toContainEqual(expect.stringMatching(told));
+    expect(lines.join()).not.toContain('ended unfilled');
+    const news = git.status().refused?.flatMap(({ operations }) => operations);
+    if (!part) expect(news).toEqual([expect.stringMatching(told)]); // not one more for each exit
+  },
+);
+
+test.for([
   ['was assigned', 1, 100, /^100 AAPL have come, and your 1 short AAPL put 100 2030-01-18 is gone → Probably assigned/],
   ['has expired', 20, 0, /^Your 1 short AAPL put 100 2030-01-18 is gone → Probably expired/],
 ] as const)(

@@ -9,7 +9,7 @@ import { LedgerOrders } from './ledger-orders.ts';
 import { LostCovers } from './lost-covers.ts';
 import { isDecision } from './observation-commits.ts';
 import { arrivedLaterText } from './operation-result.ts';
-import { endedWithOption, endingOf, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
+import { endedWithOption, endingOf, hasEndedSinceSeen, newestOf, statusOf, wasEndedAtBroker, type OrderRecord } from './order-record.ts';
 import { UnmeantPositions } from './unmeant-positions.ts';
 
 /** The broker did not take it, or may not have. */
@@ -72,6 +72,9 @@ export class LedgerHistory {
     // That a stop could not come back yet is told by the commit that has lost it.
     if (newest.error === arrivedLaterText || (commit.completes && this.ledgerOrders.hasNeverArrived(result))) return undefined;
     if (newest.status !== 'unknown') return this.ledgerOrders.wasRepeated(operation, result, commit) ? undefined : 'refused';
+    const entry = order?.entry && newestOf(order.entry);
+    // That is told already: nobody knows whether there was anything to end.
+    if (entry && statusOf(entry) === 'unknown' && hasEndedSinceSeen(entry, order)) return undefined;
     return newest.isExpired ? 'expired' : 'unknown';
   }
 

@@ -19,8 +19,9 @@ import { renamedShares } from './renamed-shares.ts';
 /** One of an unknown type may have been a stop. */
 export const isStop = ({ orderType }: Pick<WireOrder, 'orderType'>): boolean => /^(?:STP|TRAIL|$)/.test(orderType);
 
-/** A broker may have forgotten how an order has ended. */
-const mayHaveFilled = (order: OrderRecord): boolean => ['filled', 'unknown'].includes(statusOf(order)) || Number(order.told?.filledQty) > 0;
+/** Whether an order may have traded something that is held. Its broker may have forgotten how it has ended. */
+const mayHaveFilled = (order: OrderRecord): boolean =>
+  statusOf(order) === 'filled' || (statusOf(order) === 'unknown' && !order.result?.isLikely) || Number(order.told?.filledQty) > 0;
 
 /** Whether an order guards a position as long as it waits: the stop of a purchase does so once that has filled. */
 function isGuard({ terms, entry: first }: OrderRecord): boolean {

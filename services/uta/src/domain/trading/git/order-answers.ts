@@ -55,7 +55,10 @@ export class OrderAnswers extends OrderRegister {
     const isOfItself = operation.action === 'syncOrders' || (operation.action === 'modifyOrder' && named?.result?.status === 'rejected');
     const order = named && !isOfItself ? newestOf(named) : named;
     if (!order?.result?.success) return result;
-    const { status, filledQty, filledPrice } = statusOf(order) === 'submitted' ? { ...order.result, ...partFillOf(order) } : order.result;
+    const { status, filledQty, filledPrice } = {
+      ...order.result,
+      ...(['submitted', 'unknown'].includes(statusOf(order)) && partFillOf(order)),
+    };
     const isBeginning = operation.action === 'placeOrder' || (operation.action === 'observeExternalOrder' && order.origin?.isForeign);
     const wasChanged =
       operation.action === 'modifyOrder' ? !showsChanges(order.terms, operation.changes) : isBeginning && order.terms !== operation;

@@ -2,6 +2,7 @@
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import type { OrderHistoryEntry } from '@corvask/uta-protocol/history.ts';
 import type { WireOrder } from '@corvask/uta-protocol/ledger.ts';
+import { partFillOf } from './fills.ts';
 import { toHistoryContract } from './history-rows.ts';
 import { endingOf, newestOf, orderSide, statusOf, type OrderRecord, type RefusedChange } from './order-record.ts';
 
@@ -12,8 +13,9 @@ export const historyRow = (entry: OrderRecord | RefusedChange): OrderHistoryEntr
 function orderRow(sent: OrderRecord): OrderHistoryEntry {
   const { timestamp, commit, clientOrderId } = sent;
   const order = newestOf(sent);
-  const { ref, origin, terms, result, told, endedIn } = order;
+  const { ref, origin, terms, result, endedIn } = order;
   const status = statusOf(order);
+  const { filledQty, filledPrice } = { ...order.told, ...(status === 'unknown' && partFillOf(order)) };
   const wasEndedAtOnce = result?.action === 'placeOrder' || result?.action === 'closePosition';
   return {
     ...(ref.orderId && { orderId: ref.orderId }),
@@ -26,8 +28,8 @@ function orderRow(sent: OrderRecord): OrderHistoryEntry {
       : { orderType: 'MKT', ...(origin?.closedQuantity && { quantity: origin.closedQuantity.toFixed() }) }),
     status,
     ...endingOf(order),
-    ...(told?.filledQty && { filledQty: told.filledQty }),
-    ...(told?.filledPrice && { avgFillPrice: told.filledPrice }),
+    ...(filledQty && { filledQty }),
+    ...(filledPrice && { avgFillPrice: filledPrice }),
     source: origin?.isForeign ? 'external' : 'nerith',
     commitHash: commit?.hash ?? '',
     message: commit?.message ?? '',
