@@ -61,7 +61,7 @@ export const connectorUtaAccountReviewSchema = z.object({
   /** Both are null when nothing waits. */
   pendingMessage: z.string().max(200).nullable(),
   pendingHash: z.string().max(16).nullable(),
-  /** Which positions the commit ends. It comes back with a push, which is refused when it would end others by then. */
+  /** Which positions the commit ends, and what it writes without cover. It comes back with a push, which is refused when that has changed for the worse. */
   endedPositionsText: z.string().optional(),
   stagedCount: count,
   /** Those that are not among `operations`. */

@@ -1,6 +1,7 @@
 // The owner's own order: he reads the same card as for an agent's, sends it, and is told on the spot what became of it.
 import { errorMessage } from '@corvask/base/error-code.ts';
-import { isWayOut, type BrokerOrder } from '@corvask/uta-protocol/account-readings.ts';
+import type { BrokerOrder } from '@corvask/uta-protocol/account-readings.ts';
+import { isWayOut } from '@corvask/uta-protocol/ended-positions.ts';
 import { awaitsDecision } from '@corvask/uta-protocol/ledger.ts';
 import { orderWords, sentenceOf, shortOperationName } from '@corvask/uta-protocol/order-words.ts';
 import { cancelledForPartWords } from '@corvask/uta-protocol/weighed-words.ts';

@@ -14,7 +14,7 @@ import { answer } from './json-exchange.ts';
 import { accountOf, assertEndsAsRead, assertInTime, type UTARouteContext } from './route-context.ts';
 
 const text = z.string().min(1);
-/** What the owner has read of the positions that his order ends. */
+/** What the owner has read of the positions that his order ends, and of the cover of what it writes. */
 const endedPositionsText = z.string().exactOptional();
 const message = z.string().min(1, 'Commit message is required');
 /** What an order is for and at which prices: a change names those that become others. */

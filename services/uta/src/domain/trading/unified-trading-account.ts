@@ -20,7 +20,7 @@ import { type Clock, systemClock } from '@corvask/base/clock.ts';
 import { succeeds } from '@corvask/base/error-code.ts';
 import { endsWithin } from '@corvask/base/time-limit.ts';
 import type { Contract } from '@corvask/ibkr/contract.ts';
-import { isWayOut } from '@corvask/uta-protocol/account-readings.ts';
+import { isWayOut } from '@corvask/uta-protocol/ended-positions.ts';
 import type { BrokerHealth, BrokerHealthInfo } from '@corvask/uta-protocol/account-summary.ts';
 import { BrokerError } from '@corvask/uta-protocol/broker-error.ts';
 import type { IBroker, OpenOrder, Position } from '@corvask/uta-protocol/broker.ts';

@@ -1,5 +1,5 @@
 // Why an operation of a commit must not go out by now: what it is for has ended, has never come, or isn't free yet.
-import { changeAsPlacement } from '@corvask/uta-protocol/account-readings.ts';
+import { changeAsPlacement } from '@corvask/uta-protocol/ended-positions.ts';
 import type { Position } from '@corvask/uta-protocol/broker.ts';
 import {
   cannotOpenPosition,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { endedPositionsTextOf, endsOthersThanRead, type AccountReadings, type JsonOperation } from './account-readings.ts';
+import type { AccountReadings, JsonOperation } from './account-readings.ts';
+import { endedPositionsTextOf, endsOthersThanRead } from './ended-positions.ts';
 import { readingWith } from './reading.ts';
 
 const contract = { nerithId: 'acct|AAPL', symbol: 'AAPL', secType: 'STK' };
