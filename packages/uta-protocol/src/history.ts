@@ -125,7 +125,7 @@ export interface TradeHistoryEntry {
   timestamp: string;
   /** When it was filled, where the broker tells that and the ledger learned of it later, such as after a night without this computer. */
   filledAt?: string;
-  /** It may have been filled before `filledAt`. */
+  /** It may have been filled before `filledAt`, or without that before `timestamp`. */
   isLatest?: true;
   orderId?: string;
   contract: HistoryContract;

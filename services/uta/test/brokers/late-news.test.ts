@@ -157,6 +157,26 @@ test.for(fillsAtNight.flatMap((one) => (['slept', 'was off'] as const).map((abse
   },
 );
 
+test('a part that was filled while the computer was off is told as filled by then at the latest, where the gateway has forgotten when', async () => {
+  await using opened = await openGatewayAccount();
+  const { clock, gateway, push } = opened;
+  opened.account.stagePlaceOrder({
+    nerithId: 'ibkr|265598',
+    action: 'BUY',
+    orderType: 'LMT',
+    lmtPrice: '80',
+    totalQuantity: '2',
+    tif: 'GTC',
+  });
+  await push();
+  await opened.restart(() => {
+    gateway.fill(gateway.orders[0]!.permId, 1);
+    clock.set(3 * 24 * 60 * minute);
+  });
+  await passMinutes(opened, 5);
+  expect(opened.account.git.tradeHistory()).toMatchObject([{ quantity: '1', price: '80', isLatest: true }]);
+});
+
 test.for(['an hour of looks', 'a week of sleep', 'a week off'] as const)('a fill without a price gets it after %s', async (meanwhile) => {
   await using opened = await openGatewayAccount();
   const { gateway, clock, push } = opened;

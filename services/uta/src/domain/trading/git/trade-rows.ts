@@ -46,8 +46,12 @@ function tradeRow(
 ): TradeHistoryEntry {
   const value = amountOf(contract, quantity, new Decimal(price));
   const time = order && fillTime(order, timestamp, filledAt);
-  // Some exchanges tell of an order only when it has changed last: where its rest was cancelled, that is not when this part has filled.
-  const isLatest = time?.filledAt && order?.result?.status === 'cancelled' && order.endedAt === place && order.commit !== commit;
+  // Some exchanges tell of an order only when it has changed last: where its rest was cancelled, that is not when this part has filled. Of a part whose
+  // rest waits on, a broker may have forgotten when it has filled, such as while the computer was off.
+  const isLatest =
+    order &&
+    order.commit !== commit &&
+    (order.endedAt === place ? time?.filledAt && order.result?.status === 'cancelled' : !time?.filledAt);
   return {
     timestamp,
     ...time,
