@@ -132,9 +132,13 @@ export function hasExits(orders: readonly AnyOpenOrder[], one: AnyOpenOrder): bo
 /** Whether those are for all that it opens, also once others have ended a part of that. */
 const hasExitsForAll = (orders: readonly AnyOpenOrder[], one: AnyOpenOrder): boolean => !one.exitsOnlyReduce && hasExits(orders, one);
 
-/** Whether an order turns a position round, and was placed for that: it was for more than was `held` then and others beside it were to open. */
+/**
+ * Whether an order turns a position round, and was placed for that: it was for more than was `held` then and others beside it were to open. What brings exits of
+ * its own is ended by these.
+ */
 export function isToTurn({ contract, order }: AnyOpenOrder, held: Decimal, beside: readonly AnyOpenOrder[]): boolean {
-  const entries = ordersAdding(beside, { contract, action: order.action }).filter(({ opensPosition }) => opensPosition !== false);
+  const adding = ordersAdding(beside, { contract, action: order.action });
+  const entries = adding.filter((one) => one.opensPosition !== false && !hasExits(beside, one));
   return held.gt(0) && mayOpenShort(contract) && unfilledQuantity(order).gt(held.add(unfilledSumOfGroups(entries)));
 }
 

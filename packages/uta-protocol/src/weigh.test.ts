@@ -1286,6 +1286,19 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^Another order would open a new position where less is left than it is for: Sell 5 SOL .*\. Cancel that order\./,
   ],
   [
+    'what turns a perpetual round beside a bid with exits and another target',
+    [placing('SELL', 7, limit(110), perpetual)],
+    {
+      held: [{ ...holding(5), contract: perpetual }],
+      orders: [
+        { ...perpetualBid, tpsl: { takeProfit: { price: '105' }, stopLoss: { price: '85' } } },
+        waitingOrder('1', 'SELL', 2, limit(112), { contract: perpetual, onlyReduces: true }),
+      ],
+    },
+    /would open a new position/,
+    'missing',
+  ],
+  [
     'the bid of a plan that is made smaller',
     [{ action: 'modifyOrder', orderId: 'bid', changes: { totalQuantity: '2' } }],
     { orders: [perpetualBid, perpetualStop] },
