@@ -5,7 +5,7 @@ import { copyOrder, type Order } from '@corvask/ibkr/order.ts';
 import { isSetDecimal } from '@corvask/ibkr/unset.ts';
 import { Decimal } from 'decimal.js';
 import type { OrderAbility, OrderChanges, Tpsl } from './broker.ts';
-import { decimalIfSet, type Amount, type AnyOpenOrder } from './holding.ts';
+import { decimalIfSet, endingSide, type Amount, type AnyOpenOrder, type PositionSize } from './holding.ts';
 import type { JsonForm } from './json-form.ts';
 
 export interface RequestedOrder {
@@ -197,6 +197,15 @@ export function filledPartProblem(order: Pick<AnyOpenOrder['order'], 'totalQuant
   const [whole, filled] = [order.totalQuantity, order.filledQuantity].map(decimalIfSet);
   if (!whole || !filled?.gt(0) || whole.gt(filled)) return undefined;
   return `${filled.toFixed()} of it are filled already. To end the order there, cancel it: what is filled stays.`;
+}
+
+/** Exits are for the whole order: where a part of it ends a position, they would later open one that the owner never approved. */
+export function outlivedPositionProblem(
+  { order, tpsl }: Pick<AnyOpenOrder, 'order' | 'tpsl'>,
+  position: Pick<PositionSize, 'side'> | null | undefined,
+): string | undefined {
+  if (!tpsl || !position || order.action !== endingSide(position)) return undefined;
+  return `the order would first end a ${position.side} position, which its exits would outlive. Close that one, then place it.`;
 }
 
 /** Whether a change leaves the problem that was there before it, be it with other amounts. */

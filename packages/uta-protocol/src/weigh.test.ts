@@ -1096,6 +1096,22 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^This will not be sent: 7 of it are filled already/,
   ],
   [
+    'a sale with exits, beside the purchase of a range, where a position is there for it',
+    [placing('BUY', 3, limit(95), perpetual), { ...placing('SELL', 3, limit(110), perpetual), tpsl: { stopLoss: { price: '115' } } }],
+    { held: [{ ...holding(5), contract: perpetual }] },
+    /^Sell .*: This will not be sent: the order would first end a long position, which its exits would outlive/,
+  ],
+  [
+    'the same once that is closed',
+    [
+      { ...closing(5), contract: perpetual },
+      { ...placing('SELL', 3, limit(110), perpetual), tpsl: { stopLoss: { price: '115' } } },
+    ],
+    { held: [{ ...holding(5), contract: perpetual }] },
+    /will not be sent/,
+    'missing',
+  ],
+  [
     'a stop that follows the price, kept as one order with the profit',
     [{ action: 'modifyOrder', orderId: '1', changes: { auxPrice: '93' } }],
     { held: [holding(3)], orders: [waitingOrder('1', 'SELL', 3, stop(90), { tpsl: { takeProfit: { price: '110' } } })] },

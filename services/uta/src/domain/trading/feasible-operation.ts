@@ -7,7 +7,7 @@ import type { IBroker, OpenOrder, Position, Tpsl } from '@corvask/uta-protocol/b
 import { isExitPair } from '@corvask/uta-protocol/exits.ts';
 import { holdingKey, isWorking, positionOf } from '@corvask/uta-protocol/holding.ts';
 import type { Operation } from '@corvask/uta-protocol/ledger.ts';
-import { exitProblem, isSameProblem } from '@corvask/uta-protocol/order-abilities.ts';
+import { exitProblem, isSameProblem, outlivedPositionProblem } from '@corvask/uta-protocol/order-abilities.ts';
 import { closeProblem } from '@corvask/uta-protocol/order-steps.ts';
 import { dependsOnPrice, priceProblem, pricesNow } from '@corvask/uta-protocol/price-problem.ts';
 import type { Decimal } from 'decimal.js';
@@ -130,7 +130,8 @@ function attachedExitsProblem(orders: OpenOrder[]): string | undefined {
 /** Positions change: this is asked when a trade is staged, and again right before it goes out. */
 export function assertFitsPosition(operation: Operation, positions: Position[]): void {
   if (operation.action === 'closePosition') assertCloseQuantityWithinPosition(operation.contract, operation.quantity, positions);
-  if (operation.action === 'placeOrder' && operation.tpsl) assertDoesNotEndPosition(operation, positions);
+  const problem = operation.action === 'placeOrder' && outlivedPositionProblem(operation, positionOf(positions, operation.contract));
+  if (problem) throw new Error(`placeOrder: ${problem}`);
 }
 
 /** The drafts before a close may add to its position, or close it themselves. */
@@ -149,15 +150,6 @@ function assertDraftsLeaveEnough(
   if (left.gt(0) && left.gte(quantity ?? 0)) return;
   throw new Error(
     `closePosition: of the ${size.toFixed()} held, drafts before it leave ${left.toFixed()}. Look at what is staged already.`,
-  );
-}
-
-/** Exits are for the whole order: where a part of it ends a position, they would later open one that the owner never approved. */
-function assertDoesNotEndPosition({ contract, order }: Pick<OpenOrder, 'contract' | 'order'>, positions: Position[]): void {
-  const side = positionOf(positions, contract)?.side;
-  if (side !== (order.action === 'BUY' ? 'short' : 'long')) return;
-  throw new Error(
-    `placeOrder: the order would first end a ${side} position, which its exits would outlive. Close that one, then place it.`,
   );
 }
 
