@@ -155,9 +155,10 @@ class Trial {
   isForPosition = ({ parent }: GatewayBookOrder): boolean =>
     this.held > 0 && !this.opened.gateway.orders.some(({ number, filled }) => number === parent && filled.isZero());
 
-  /** Before an order is cancelled: the stop of one that has filled a part ends with it. */
+  /** Before an order is cancelled: the stop of one that has filled a part ends with it, and so does that beside a take profit. */
   noteLostStops(order: GatewayBookOrder, isHisChoice = false): void {
-    const isLost = (one: GatewayBookOrder) => (one === order ? !isHisChoice : one.parent === order.number && !order.filled.isZero());
+    const isExitOfSame = (one: GatewayBookOrder) => one === order || (one.parent > 0 && one.parent === order.parent);
+    const isLost = (one: GatewayBookOrder) => (isExitOfSame(one) ? !isHisChoice : one.parent === order.number && !order.filled.isZero());
     this.lostStops.push(...this.waiting(this.side.exit).filter((one) => isStop(one) && isLost(one)));
   }
 
