@@ -18,6 +18,7 @@ test.for([
   ['a part was sold, which leaves enough for one of two sales', halves, 12, 10, true],
   ['all was sold', halves, 12, 0, true],
   ['more was bought, which does for both', halves, 10, 12, false],
+  ['the position is gone that an order was to turn round', [sale('6')], 4, 0, true],
   ['a part was sold, and one of two exits ends the other', exits, 12, 6, false],
 ] as const)('the owner decides anew, or not: %s', ([, operations, read, now, isOther]) => {
   const textFor = (quantity: number) => {

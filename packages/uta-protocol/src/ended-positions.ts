@@ -4,10 +4,10 @@ import type { AccountReadings, JsonOperation } from './account-readings.ts';
 import { unfilledSumOfGroups } from './exits.ts';
 import {
   decimalIfSet,
-  isHeldFor,
   isOption,
   positionOf,
   signedSize,
+  sizeToEnd,
   unfilledQuantity,
   waitsForTrigger,
   type HeldPosition,
@@ -47,7 +47,7 @@ export function endedPositionsTextOf(
   const orders = placements.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return closes.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
   const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
-  const ending = orders.filter(({ contract, order }) => isHeldFor(order, positionOf(positions.value, contract)));
+  const ending = orders.filter(({ contract, order }) => sizeToEnd(positionOf(positions.value, contract), order).gt(0)); // also what turns one round
   const areTooMany = ({ contract, order }: (typeof orders)[number]) => {
     const together = ending.filter((one) => one.contract.nerithId === contract.nerithId && one.order.action === order.action);
     return unfilledSumOfGroups(together).gt(sizeOf(contract).abs());
