@@ -190,6 +190,19 @@ test.for<[Row[], string]>([
   expect(positionChangeWords(changes, Date.UTC(2030, 0, 19))).toBe(words);
 });
 
+test.for([
+  [put, 'Perhaps assigned: your order may have written AAPL call 110 2030-02-15 before (AAPL). Probably expired'],
+  [call, 'Probably assigned by the broker'],
+] as const)('shares that an own order for a call may have cost, beside %j', ([gone, reason]) => {
+  const [none, one, hundred] = [0, 1, 100].map((size) => new Decimal(size)) as [Decimal, Decimal, Decimal];
+  const untoldOption = { contract: Object.assign(new Contract(), laterCall), side: 'SELL' } as const;
+  const changes = [
+    { contract: Object.assign(new Contract(), share), before: hundred, after: none, costBefore: one, costAfter: none, untoldOption },
+    { contract: Object.assign(new Contract(), gone), before: one.neg(), after: none, costBefore: one, costAfter: none },
+  ];
+  expect(positionChangeWords(changes, Date.UTC(2030, 0, 19)).split(' → ')[1]).toMatch(new RegExp(`^${RegExp.escape(reason)}`));
+});
+
 const americanCall = { ...call, currency: 'USD' };
 test.for<[what: string, contract: object, hour: number, reason: string]>([
   ['An American option', americanCall, 16, 'No order from here has done that'],

@@ -1,6 +1,7 @@
 // What has changed in an account without an order, in words for the owner: what is known, and then what it probably was.
 import type { Contract } from '@corvask/ibkr/contract.ts';
 import { Decimal } from 'decimal.js';
+import type { Side } from './broker.ts';
 import { instrumentWords } from './instrument-words.ts';
 import { hasExpired, isInNewYork } from './market-hours.ts';
 import { capitalize } from './one-line.ts';
@@ -18,6 +19,8 @@ export interface PositionChange {
   costAfter: Decimal;
   /** An order that would have done it has ended, and the broker doesn't tell how. */
   isByUntoldOrder?: true;
+  /** The same of one for an option that moves as many shares when it is assigned or exercised. */
+  untoldOption?: { contract: Contract; side: Side | undefined };
   /** The price is about where the exchange would have closed it by itself. */
   isAtLiquidation?: true;
 }
@@ -75,15 +78,12 @@ function partsOf(positionChange: PositionChange): string[] {
 
 const isShare = ({ contract }: PositionChange): boolean => contract.secType === 'STK';
 const isOption = ({ contract }: PositionChange): boolean => contract.secType === 'OPT';
-const isPut = ({ contract }: PositionChange): boolean => /^P/i.test(contract.right);
+const isPut = ({ right }: Contract): boolean => /^P/i.test(right);
 const hasShrunk = ({ before, after }: PositionChange): boolean => after.abs().lt(before.abs());
 
-/** How many shares come when the options that are gone were exercised, by their owner or by whoever has bought them. */
-const sharesFor = (option: PositionChange): Decimal =>
-  option.before
-    .sub(option.after)
-    .mul(option.contract.multiplier || 100)
-    .mul(isPut(option) ? -1 : 1);
+/** How many shares come when so many options are exercised, by their owner or by whoever has bought them. */
+export const sharesFor = (option: Contract, size: Decimal): Decimal => size.mul(option.multiplier || 100).mul(isPut(option) ? -1 : 1);
+const sharesForGone = ({ contract, before, after }: PositionChange): Decimal => sharesFor(contract, before.sub(after));
 
 /**
  * Which of the options that are gone have moved so many shares: at one price of the share, calls are exercised up to it, and puts above it. Undefined where
@@ -92,15 +92,15 @@ const sharesFor = (option: PositionChange): Decimal =>
 function exercisedAmong(options: readonly PositionChange[], movedShares: Decimal): readonly PositionChange[] | undefined {
   const prices = new Set([0, ...options.map(({ contract }) => contract.strike)]);
   const [exercised, other] = [...prices]
-    .map((price) => options.filter((one) => (isPut(one) ? one.contract.strike > price : one.contract.strike <= price)))
-    .filter((some) => Decimal.sum(0, ...some.map(sharesFor)).eq(movedShares));
+    .map((price) => options.filter((one) => (isPut(one.contract) ? one.contract.strike > price : one.contract.strike <= price)))
+    .filter((some) => Decimal.sum(0, ...some.map(sharesForGone)).eq(movedShares));
   return other ? undefined : exercised;
 }
 
 const wasSplit = 'Probably split, merged or renamed';
 
 function reasonOf(change: PositionChange, changes: readonly PositionChange[], now: number): string | undefined {
-  const { contract, before, costBefore, costAfter, isByUntoldOrder } = change;
+  const { contract, before, costBefore, costAfter, isByUntoldOrder, untoldOption } = change;
   const ofSymbol = changes.filter((one) => one.contract.symbol === contract.symbol);
   const shares = ofSymbol.find(isShare);
   // Once the last day is over, the orders for an option have ended with it. Before, they and those for the shares are the likelier cause than an exercise.
@@ -119,7 +119,7 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   const exercised = shares?.isByUntoldOrder && goneOptions.every(isOver) ? undefined : exercisedAmong(goneOptions, movedShares);
   if (shares && goneOptions.includes(change)) {
     const words = before.lt(0) ? 'Probably assigned by the broker' : 'Probably exercised';
-    const mayHaveMoved = sharesFor(change).mul(movedShares).gt(0);
+    const mayHaveMoved = sharesForGone(change).mul(movedShares).gt(0);
     // Until its last day is over, its owner may as well have closed it in the broker's app, and traded the shares.
     if (exercised && mayHaveMoved && !goneOptions.every(isOver)) return `${words}, or closed elsewhere`;
     if (exercised?.includes(change)) return words;
@@ -146,8 +146,12 @@ function reasonOf(change: PositionChange, changes: readonly PositionChange[], no
   const isAsBefore = before.isZero() && costBefore.gt(0) && costBefore.eq(costAfter);
   if (isAsBefore && !isWithOptions) return 'Probably there all the time: the broker had left it out';
   if (isShare(change) && costAllTheSame(changes.filter(isShare))) return wasSplit;
-  if (isWithOptions) return undefined;
-  return 'No order from here has done that';
+  if (untoldOption && !exercised) {
+    const [moved, traded] = untoldOption.side === 'SELL' ? ['assigned', 'written'] : ['exercised', 'bought'];
+    const { name } = instrumentWords(untoldOption.contract);
+    return `Perhaps ${moved}: your order may have ${traded} ${name} before`;
+  }
+  return isWithOptions ? undefined : 'No order from here has done that';
 }
 
 /** A split changes how many there are and not what they have cost together. */

@@ -26,7 +26,7 @@ import { partFillOf, signed, untoldQuantity } from './git/fills.ts';
 import { isStop } from './git/lost-stops.ts';
 import { observedOrdersCommit, unnamedOrdersCommits, type CommitContent } from './git/observation-commits.ts';
 import { mayHaveUncountedFillMs } from './git/order-register.ts';
-import { hasEndedSinceSeen, mayHaveUnnamedOrder, statusOf, type OrderRecord } from './git/order-record.ts';
+import { hasEndedSinceSeen, mayHaveMovedShares, mayHaveUnnamedOrder, statusOf, type OrderRecord } from './git/order-record.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
 import { OrderUpdateFinder } from './order-updates.ts';
@@ -283,6 +283,10 @@ export class OrderSync {
           one.origin?.side !== order.origin?.side &&
           (statusOf(one) === 'submitted' || (statusOf(one) === 'unknown' && hasEndedSinceSeen(one, order))),
       );
+    const mayBeAssigned = (order: OrderRecord) =>
+      [...this.#options.git.toldPositions, ...positions].some((one) =>
+        mayHaveMovedShares(order, one.contract, unexplainedChange(one.contract)),
+      );
     return updates.map((update) => {
       const order = untold.find(({ ref }) => ref.orderId === update.orderId);
       const { contract } = order?.origin ?? {};
@@ -291,7 +295,7 @@ export class OrderSync {
       const change = unexplainedChange(contract);
       const others = untold.filter((one) => one !== order && one.origin?.contract.nerithId === contract.nerithId);
       // Of an option that is over nothing is left, whatever was traded before.
-      if (change?.isZero() && !hasExpired(contract, this.#options.clock.now())) {
+      if (change?.isZero() && !hasExpired(contract, this.#options.clock.now()) && !mayBeAssigned(order)) {
         return { ...update, ...(!mayBeUndone(order) && { currentStatus: 'cancelled' }), ...partFillOf(order), isLikely: true };
       }
       const hasFilled = others.length === 0 && this.#updateFinder.hasProbablyFilled(order, change);

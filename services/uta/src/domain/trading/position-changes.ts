@@ -13,7 +13,7 @@ import type { CatchUp } from './catch-up.ts';
 import { partialState } from './git/commit-record.ts';
 import { signed } from './git/fills.ts';
 import { openingCommit, positionChangesCommit } from './git/observation-commits.ts';
-import { clientOrderIdOf, statusOf, wasNeverHeld, type OrderRecord } from './git/order-record.ts';
+import { clientOrderIdOf, mayHaveMovedShares, statusOf, wasNeverHeld, type OrderRecord } from './git/order-record.ts';
 import { isCounted, sizesOf } from './git/position-book.ts';
 import type { TradingGit } from './git/trading-git.ts';
 import type { Holdings } from './holdings.ts';
@@ -282,7 +282,10 @@ export class PositionChanges {
     const before = this.#found.get(name)?.before ?? (hasTurned ? sizeBefore : isApart ? difference.neg() : likelyBefore);
     const after = before.add(difference);
     const hasCome = after.mul(difference).gt(0);
-    const isByUntoldOrder = this.#mayHaveFilled(nerithId, after.gt(before) ? 'BUY' : 'SELL');
+    const side = after.gt(before) ? 'BUY' : 'SELL';
+    const untoldOrders = this.#untoldOrders(nerithId, side);
+    const isByUntoldOrder = untoldOrders.some(({ origin }) => origin?.contract.nerithId === nerithId && origin.side === side);
+    const untoldOption = untoldOrders.find((order) => mayHaveMovedShares(order, contract, difference))?.origin;
     // A commit may have told already of what has just come: that says nothing of what was there before.
     const lost = git.lostPosition(nerithId);
     const returned = lost && signedSize(lost).eq(after) ? lost : undefined;
@@ -298,19 +301,18 @@ export class PositionChanges {
       costBefore: toDecimal(positionBefore?.avgCost),
       costAfter: toDecimal(position?.avgCost),
       ...(isByUntoldOrder && { isByUntoldOrder }),
+      ...(untoldOption && { untoldOption }),
     };
   }
 
-  /** Whether an order from here has ended, and the broker doesn't tell how. It explains the first change after that. */
-  #mayHaveFilled(nerithId: string, side: Side): boolean {
+  /** The orders from here that have ended, and the broker doesn't tell how. They explain the first change of a position after that. */
+  #untoldOrders(nerithId: string, side: Side): OrderRecord[] {
     const { git } = this.#options;
     const { endedOrders, unansweredOrders } = git.orders;
-    const untold = [...endedOrders, ...unansweredOrders.values()].filter(
-      (order) => statusOf(order) === 'unknown' && order.origin?.contract.nerithId === nerithId && order.origin.side === side,
-    );
-    if (untold.length === 0) return false;
+    const untold = [...endedOrders, ...unansweredOrders.values()].filter((order) => statusOf(order) === 'unknown');
+    if (untold.length === 0) return [];
     const lastChange = git.lastDifference(nerithId, side)?.timestamp ?? '';
-    return untold.some(({ endedIn, timestamp }) => lastChange < (endedIn?.timestamp ?? timestamp));
+    return untold.filter(({ endedIn, timestamp }) => lastChange < (endedIn?.timestamp ?? timestamp));
   }
 
   /** Of what a look has found, what the looks before have told alike for long enough. All else is forgotten, and tried again in some minutes. */

@@ -499,25 +499,32 @@ test.for([
   },
 );
 
-test('of a call that was to be written and is over by now nobody says that its order was cancelled', async () => {
-  await using opened = await openAtGateway();
-  const { gateway, clock, account, push } = opened;
-  await account.market.learnInstrument(callOptionId);
-  for (const conId of [265598, 756733]) gateway.book.positions.set(conId, { size: new Decimal(100), cost: new Decimal(90) });
-  await lookForMinutes(opened);
-  account.stagePlaceOrder({ nerithId: callOptionId, action: 'SELL', orderType: 'LMT', lmtPrice: '9', totalQuantity: '1', tif: 'GTC' });
-  await push();
-  await opened.restart(() => {
-    gateway.orders.splice(0);
-    gateway.book.positions.delete(265598); // it was written, and assigned
-  });
-  clock.set(Date.UTC(2030, 1, 20) - clock.now());
-  await lookForMinutes(opened, 20);
-  const changes = opened.account.git.log().flatMap(({ operations }) => operations.map(({ change }) => change));
-  expect(changes).toContainEqual(
-    expect.stringMatching(/^Sell 1 AAPL call .* → it has ended with its option, unless it was carried out before$/),
-  );
-});
+test.for([
+  ['and is over by now', Date.UTC(2030, 1, 20), /^Sell 1 AAPL call .* → it has ended with its option, unless it was carried out before$/],
+  ['before its last day', Date.UTC(2030, 0, 8), /^Sell 1 AAPL call .* → outcome unknown: it may have been carried out/],
+] as const)(
+  'of a call that was to be written, and may have been assigned, nobody says that it was not written: %s',
+  async ([, now, told]) => {
+    await using opened = await openAtGateway();
+    const { gateway, clock, account, push } = opened;
+    await account.market.learnInstrument(callOptionId);
+    for (const conId of [265598, 756733]) gateway.book.positions.set(conId, { size: new Decimal(100), cost: new Decimal(90) });
+    await lookForMinutes(opened);
+    account.stagePlaceOrder({ nerithId: callOptionId, action: 'SELL', orderType: 'LMT', lmtPrice: '9', totalQuantity: '1', tif: 'GTC' });
+    await push();
+    await opened.restart(() => {
+      gateway.orders.splice(0);
+      gateway.book.positions.delete(265598); // it was written, and assigned
+    });
+    clock.set(now - clock.now());
+    await lookForMinutes(opened, 20);
+    const changes = opened.account.git.log().flatMap(({ operations }) => operations.map(({ change }) => change));
+    expect(changes).toContainEqual(expect.stringMatching(told));
+    expect(opened.account.git.log().map(({ message }) => message)).toContain(
+      'Your 100 AAPL are gone → Perhaps assigned: your order may have written AAPL call 100 2030-01-18 before',
+    );
+  },
+);
 
 test('an order of yesterday has sold nothing while the gateway, which is starting, lists no positions', async () => {
   await using opened = await openAtGateway();

@@ -6,6 +6,7 @@ import type { OrderEnding } from '@corvask/uta-protocol/history.ts';
 import { decimalIfSet, limitsLoss, positionsEndedBy, signedSize, waitsForTrigger } from '@corvask/uta-protocol/holding.ts';
 import type { GitCommit, Operation, OperationResult, OperationStatus, PendingOrderRef, WireOrder } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired, isDayOver, isInNewYork } from '@corvask/uta-protocol/market-hours.ts';
+import { sharesFor } from '@corvask/uta-protocol/position-change-words.ts';
 import { Decimal } from 'decimal.js';
 import { countedQuantity, signed, type CountedFills } from './fills.ts';
 
@@ -100,6 +101,15 @@ export const changeLeft = (record: Pick<OrderRecord, 'fills'>, { order }: Ledger
 /** Whether a change of its position is just what an order was still to make: if the broker has forgotten it, it has most likely filled. */
 export const wouldExplain = (order: OrderRecord, change: Decimal | undefined): boolean =>
   order.terms !== undefined && change?.isZero() === false && change.eq(changeLeft(order, order.terms));
+
+/** Whether an order may have opened a position in options that was assigned or exercised since, and has changed the shares by so many. */
+export function mayHaveMovedShares(order: OrderRecord, shares: Contract, change: Decimal | undefined): boolean {
+  const { terms, isExit } = order;
+  if (!change || shares.secType !== 'STK' || terms?.contract.secType !== 'OPT' || terms.contract.symbol !== shares.symbol) return false;
+  const all = sharesFor(terms.contract, changeLeft(order, terms));
+  const isWhole = change.mod(sharesFor(terms.contract, new Decimal(1))).isZero();
+  return !isExit && isWhole && change.mul(all).gt(0) && change.abs().lte(all.abs());
+}
 
 /** Whether there was a position for an order to end when it went out: then it has opened none. One that only reduces never does. */
 const hadPosition = ({ origin, isExit, onlyReduces, commit, terms }: OrderRecord): boolean =>
