@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { operationFor, type Instrument, type OwnTerms } from './own-operation.ts';
+import { operationByNow, operationFor, type Instrument, type OwnTerms } from './own-operation.ts';
 
 const contract = { nerithId: 'okx|BTC/EUR', secType: 'CRYPTO', symbol: 'BTC' } as Instrument;
 const sale: OwnTerms = { action: 'SELL', orderType: 'MKT', totalQuantity: '3', tif: '' };
@@ -16,4 +16,13 @@ test.for([
   const asked = operationFor(contract, order, position);
   if (operation.action === 'closePosition') expect(asked).toEqual(operation);
   else expect(asked).toEqual({ action: 'placeOrder', contract, order });
+});
+
+test.for([
+  ['a bid has filled', { side: 'long', quantity: '12' }, { action: 'closePosition', contract, quantity: '3' }],
+  ['a stop has ended it', undefined, { action: 'closePosition', contract }],
+  ['it has turned round on his phone', { side: 'short', quantity: '2' }, { action: 'placeOrder', contract, order: sale }],
+] as const)('the owner sells all, and while he reads, %s', ([, position, operation]) => {
+  const written = operationFor(contract, sale, { side: 'long', quantity: '3' });
+  expect(operationByNow(written, contract, sale, position)).toEqual(operation);
 });
