@@ -19,6 +19,8 @@ test.for([
   ['all was sold', halves, 12, 0, true],
   ['more was bought, which does for both', halves, 10, 12, false],
   ['the position is gone that an order was to turn round', [sale('6')], 4, 0, true],
+  ['a part of it was sold', [sale('6')], 4, 2, true],
+  ['more was bought, and it only ends a part of that', [sale('6')], 4, 9, false],
   ['a part was sold, and one of two exits ends the other', exits, 12, 6, false],
 ] as const)('the owner decides anew, or not: %s', ([, operations, read, now, isOther]) => {
   const textFor = (quantity: number) => {

@@ -47,10 +47,12 @@ export function endedPositionsTextOf(
   const orders = placements.flatMap((one) => (one.action === 'placeOrder' && one.contract.secType !== 'CRYPTO' ? [one] : []));
   if (positions.state !== 'there') return closes.length > 0 || orders.some(({ order }) => order.action === 'SELL') ? undefined : '';
   const sizeOf = (contract: HeldPosition['contract']) => signedSize(positionOf(positions.value, contract));
-  const ending = orders.filter(({ contract, order }) => sizeToEnd(positionOf(positions.value, contract), order).gt(0)); // also what turns one round
-  const areTooMany = ({ contract, order }: (typeof orders)[number]) => {
+  const ending = orders.filter(({ contract, order }) => sizeToEnd(positionOf(positions.value, contract), order).gt(0));
+  /** What turns a position round opens the more, the less is held by then. */
+  const whatIsLeft = ({ contract, order }: (typeof orders)[number]) => {
+    const size = sizeOf(contract).abs();
     const together = ending.filter((one) => one.contract.nerithId === contract.nerithId && one.order.action === order.action);
-    return unfilledSumOfGroups(together).gt(sizeOf(contract).abs());
+    return unfilledQuantity(order).gt(size) ? `>${size.toFixed()}` : unfilledSumOfGroups(together).gt(size) ? '+' : '';
   };
   return [
     ...closes.map(({ contract, quantity }) => {
@@ -58,7 +60,7 @@ export function endedPositionsTextOf(
       const closed = quantity === undefined ? size : Decimal.min(size.abs(), quantity).mul(Decimal.sign(size));
       return `${contract.nerithId} ${closed.toFixed()}`;
     }),
-    ...ending.map((one) => `${one.contract.nerithId} ${one.order.action}${areTooMany(one) ? '+' : ''}`),
+    ...ending.map((one) => `${one.contract.nerithId} ${one.order.action}${whatIsLeft(one)}`),
     ...uncoveredTexts(orders, positions.value),
   ].join();
 }
@@ -113,6 +115,7 @@ const partsOf = (entry: string): string[] => entry.split(/ (?=\S*$)/);
 
 function isPartOf([id, size = '']: string[], [readId, readSize = '']: string[] = []): boolean {
   const part = decimalIfSet(size)?.div(decimalIfSet(readSize) ?? 0);
-  const isSame = size === readSize || `${size}+` === readSize; // more may be held by now, which does for all sales
+  // More may be held by now, which does for all sales.
+  const isSame = size === readSize || `${size}+` === readSize || readSize.startsWith(`${size}>`);
   return id === readId && (isSame || (part?.gt(0) === true && part.lte(1)));
 }
