@@ -1187,6 +1187,26 @@ test.for<[what: string, operations: object[], account: Account, line: string | R
     /^An order from before still waits, and would buy back what you sell: Buy up to 3 SOL/,
   ],
   [
+    'a short sale beside a purchase that is to open a position at a higher price',
+    [placing('SELL', 5, {}, perpetual)],
+    { orders: [waitingOrder('1', 'BUY', 5, stop(110), { contract: perpetual, opensPosition: true })] },
+    /it loses, without any limit\.$/,
+  ],
+  [
+    'a purchase beside the same with exits of its own, which counts at its price and not at its target',
+    [placing('BUY', 1, {}, perpetual)],
+    {
+      orders: [
+        waitingOrder('1', 'BUY', 5, stop(110), {
+          contract: perpetual,
+          opensPosition: true,
+          tpsl: { takeProfit: { price: '1000' }, stopLoss: { price: '90' } },
+        }),
+      ],
+    },
+    /^Position compared to this account: 6\.5% at worst/,
+  ],
+  [
     'a purchase of shares beside what was to take the profit of others',
     [placing('BUY', 5)],
     { orders: [waitingOrder('1', 'SELL', 3, limit(120))] },

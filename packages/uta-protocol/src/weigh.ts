@@ -554,7 +554,7 @@ export class Weighing {
   #isGuarded({ contract, order }: ResultingOrder, position: HeldPosition | null | undefined): boolean {
     const isFor = (one: Pick<ResultingOrder, 'contract' | 'order'>) =>
       limitsLoss(one.order.orderType) && holdingKey(one.contract) === holdingKey(contract) && one.order.action !== order.action;
-    const waiting = this.#situation.orders?.filter((one) => isFor(one) && !one.attachedTo) ?? []; // the others are for what waits with them
+    const waiting = this.#situation.orders?.filter((one) => isFor(one) && !one.attachedTo && !one.opensPosition) ?? []; // the others are for what waits with them
     if (waiting.some((one) => decimalIfSet(one.order.totalQuantity) === undefined)) return true;
     const next = this.#ordersPlacedNext().filter(isFor);
     const ended = sizeToEnd(position, order);
