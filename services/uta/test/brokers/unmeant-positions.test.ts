@@ -3,6 +3,7 @@ import { pause } from '@corvask/base/clock.ts';
 import type { Side } from '@corvask/uta-protocol/broker.ts';
 import { Decimal } from 'decimal.js';
 import { expect, test } from 'vitest';
+import { brokerApps } from './broker-apps-fixture.ts';
 import { openAtGateway } from './ibkr/gateway-account-fixture.ts';
 
 const [shares, call, higherCall, put, otherShares] = [265598, 900001, 900002, 900003, 756733];
@@ -185,3 +186,33 @@ test('shares that an option has sold are no news beside the stop that their owne
   await trade(opened, shares, 'BUY', '100', stopOfShort);
   expect(opened.account.git.status().refused?.flatMap(({ outcomes }) => outcomes)).toEqual(['positionChanged']);
 });
+
+test.for(['OKX', 'Bybit'] as const)(
+  'at %s a stop that sold more than was left is told, also where it is found after that',
+  async (name) => {
+    const app = await brokerApps[name]();
+    await using opened = app.opened;
+    const { account, clock } = opened;
+    await account.market.learnInstrument(app.nerithId);
+    const passMinute = async (trades: (() => void)[] = []) => {
+      for (let look = 0; look < 12; look += 1) {
+        trades[look]?.();
+        await account.orderSync.sync({ maxListAgeMs: 5000 });
+        await account.reader.getPositions();
+        await account.reader.getWaitingOrders();
+        await pause(500, clock);
+        await clock.advance(4500);
+      }
+      await account.orderSync.observeExternalOrders();
+    };
+    await passMinute();
+    const buy = () => {
+      app.trade('buy', 6);
+      app.place('stop', 'sell', 6);
+    };
+    await passMinute([buy, () => app.trade('sell', 4), () => app.setPrice(79)]);
+    await passMinute();
+    expect(app.held().toNumber()).toBe(-4);
+    expect(account.git.status().refused?.flatMap(({ outcomes = [] }) => outcomes) ?? []).toContain('turnedOver');
+  },
+);

@@ -14,6 +14,7 @@ import {
   isCombination,
   isWorking,
   signedSize,
+  waitsForTrigger,
 } from '@corvask/uta-protocol/holding.ts';
 import type { GitState, OperationResult, OrderStatusUpdate, PendingOrderRef, SyncResult } from '@corvask/uta-protocol/ledger.ts';
 import { hasExpired } from '@corvask/uta-protocol/market-hours.ts';
@@ -339,7 +340,9 @@ export class OrderSync {
     const change = traded ?? (isWorking(open) ? undefined : signed(order.action, decimalOrZero(order.filledQuantity))); // one that has ended has just traded
     if (change === undefined || another) return undefined;
     const toEnd = signed(order.action, signedSize(position).sub(change)).neg();
-    if (toEnd.gt(0)) return toEnd.gte(decimalOrZero(order.totalQuantity)) ? true : undefined;
+    // A stop that has found less than it was for has outlived a part of its position.
+    const isLeftOver = !isWorking(open) && waitsForTrigger(order.orderType);
+    if (toEnd.gt(0)) return isLeftOver || toEnd.gte(decimalOrZero(order.totalQuantity)) ? true : undefined;
     // It may be to end what another order has opened that waited then.
     const { terms, origin } = this.#options.git.lastFilledOrder(contract.nerithId ?? '') ?? {};
     return terms && !isAtMarket(terms.order) && origin?.side !== order.action ? undefined : false;
