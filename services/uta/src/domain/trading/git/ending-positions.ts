@@ -7,8 +7,11 @@ import { isAtLiquidation, liquidationPriceOf } from '@corvask/uta-protocol/price
 export class EndingPositions {
   #all: readonly { name: string; since: string }[] = [];
 
-  /** Those that no stop ends before. Once one is among them, it is until the price is twice as far away: else it would come and go. */
-  among(positions: readonly Position[], orders: readonly AnyOpenOrder[], now: string) {
+  /**
+   * Those that no stop ends before. Once one is among them, it is until the price is twice as far away: else it would come and go. `readOrders` gives what
+   * waits, and is asked only while a position is so close.
+   */
+  among(positions: readonly Position[], readOrders: () => readonly AnyOpenOrder[], now: string) {
     const all = positions.flatMap((position) => {
       const { contract, side, quantity, risk } = position;
       const name = `${contract.nerithId} ${side} ${String(risk?.['marginMode'])}`;
@@ -18,7 +21,7 @@ export class EndingPositions {
       if (!end || !price || (side === 'short' ? price.gt(end) : price.lt(end))) return [];
       if (!isAtLiquidation(before ? price.add(end).div(2) : price, position)) return [];
       const exit = { contract, order: { action: endingSide(position), orderType: 'STP', auxPrice: end } };
-      const isStopped = positionAtExit(exit, orders, { side, quantity }).quantity.isZero();
+      const isStopped = positionAtExit(exit, readOrders(), { side, quantity }).quantity.isZero();
       return isStopped ? [] : { name, position, end, since: before?.since ?? now };
     });
     this.#all = all;

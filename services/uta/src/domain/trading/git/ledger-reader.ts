@@ -335,13 +335,16 @@ export class LedgerReader {
 
   /** Positions that the exchange is about to close by itself. */
   #positionsToEnd(formats = plainFormats, listed: readonly Position[] = [], openOrders: readonly OpenOrder[]): RefusedCommit[] {
-    const listedIds = new Set(openOrders.map(({ orderId }) => orderId));
     // The broker lists an order some seconds after it was placed or moved from here, and none yet after a start.
-    const unlisted = this.orders.waitingOrders().flatMap((order) => {
-      const [{ orderId }, terms] = [order.ref, this.orders.termsOf(order)];
-      return terms && !listedIds.has(orderId) ? { ...terms, ...this.orders.tiesOf(orderId), orderId } : [];
-    });
-    const ending = this.#endingPositions.among(listed, [...openOrders, ...unlisted], new Date(this.clock.now()).toISOString());
+    const readOrders = () => {
+      const listedIds = new Set(openOrders.map(({ orderId }) => orderId));
+      const unlisted = this.orders.waitingOrders().flatMap((order) => {
+        const [{ orderId }, terms] = [order.ref, this.orders.termsOf(order)];
+        return terms && !listedIds.has(orderId) ? { ...terms, ...this.orders.tiesOf(orderId), orderId } : [];
+      });
+      return [...openOrders, ...unlisted];
+    };
+    const ending = this.#endingPositions.among(listed, readOrders, new Date(this.clock.now()).toISOString());
     return ending.map(({ name, position: { contract, side, quantity }, end, since }) => {
       const held = `${side} ${formats.number(quantity.toFixed())} ${instrumentWords(contract, formats).name}`;
       const reason = `At ${averagePrice(end.toFixed(), formats)} the exchange closes it by itself. Add margin there, or close a part of it`;
