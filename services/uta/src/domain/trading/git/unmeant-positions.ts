@@ -9,7 +9,7 @@ import { signed } from './fills.ts';
 import type { LedgerOrders } from './ledger-orders.ts';
 import { statusOf, type OrderRecord } from './order-record.ts';
 
-export interface UnmeantPosition {
+interface UnmeantPosition {
   /** The commit that told of it, and the place of that among its results. */
   commit: GitCommit<WireOrder>;
   index: number;
